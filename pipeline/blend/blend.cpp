@@ -1,0 +1,18 @@
+// Finds the blend for a kind of pixel and an operation in the arithmetic that serves it.
+#include "pipeline/blend/blend.h"
+
+#include "pipeline/blend/float_blends.h"
+#include "pipeline/blend/integer_blends.h"
+#include "pipeline/blend/linear_blends.h"
+
+Blend blend_for(PixelKind kind, BlendOp op) {
+  if (kind == PixelKind::RGB8g) return linear_blend_for(op);
+  const Blend blend = integer_blend_for(kind, op);
+  return blend.row ? blend : float_blend_for(kind, op);
+}
+
+LayerBlendFn layer_blend_for(PixelKind kind, BlendOp form) {
+  if (kind == PixelKind::RGB8g) return linear_layer_blend_for(form);
+  const LayerBlendFn blend = integer_layer_blend_for(kind, form);
+  return blend ? blend : float_layer_blend_for(kind, form);
+}

@@ -1,0 +1,9 @@
+// The blends that are done in single precision: operations up to vivid_light of the 16-bit kinds
+// and of layers, and those of the 8-bit kinds that divide or take roots.
+#pragma once
+
+#include "pipeline/blend/blend.h"
+
+// Nulls for all others.
+Blend float_blend_for(PixelKind kind, BlendOp op);
+LayerBlendFn float_layer_blend_for(PixelKind kind, BlendOp form);
