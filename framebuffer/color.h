@@ -1,0 +1,29 @@
+// A host's colour record, and the paint that it stands for.
+#pragma once
+
+#include <cstdint>
+
+#include "pipeline/pixel_layout.h"
+#include "pipeline/source_unit.h"
+
+struct Color {
+  AnyPixel straight, premultiplied;
+  uint8_t record[sizeof(DeviceNColor16)];  // As it was given.
+  bool opaque;
+  uint8_t selector = process_selector;
+  uint32_t channel_mask;  // The colorants that it names.
+};
+
+int color_record_size(PixelLayout layout);
+
+// A DeviceN record must name a colorant that is there, or process inks where there are such.
+bool accepts_color(PixelLayout layout, bool process_colors, const void* record);
+
+// For a record that is accepted.
+Color make_color(PixelLayout layout, const void* record);
+
+// Opaque white, or bare paper.
+Color white_color(PixelLayout layout);
+
+// The colorants that a source of this format names.
+uint32_t channel_mask_of(PixelFormat format);

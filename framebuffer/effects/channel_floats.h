@@ -1,0 +1,45 @@
+// Sixteen 8-bit channels in single precision.
+#pragma once
+
+#include "pipeline/lanes.h"
+
+struct ChannelFloats {
+  F32x4 a, b, c, d;
+
+  friend ChannelFloats operator+(const ChannelFloats& x, const ChannelFloats& y) {
+    return {x.a + y.a, x.b + y.b, x.c + y.c, x.d + y.d};
+  }
+  friend ChannelFloats operator*(const ChannelFloats& x, const ChannelFloats& y) {
+    return {x.a * y.a, x.b * y.b, x.c * y.c, x.d * y.d};
+  }
+  friend ChannelFloats operator*(const ChannelFloats& x, F32x4 y) {
+    return {x.a * y, x.b * y, x.c * y, x.d * y};
+  }
+};
+
+inline ChannelFloats to_channel_floats(U16x8 low, U16x8 high) {
+  return {to_float(widen_low(low)), to_float(widen_high(low)), to_float(widen_low(high)),
+          to_float(widen_high(high))};
+}
+inline ChannelFloats to_channel_floats(U8x16 bytes) {
+  return to_channel_floats(widen_low(bytes), widen_high(bytes));
+}
+
+// One value for each of four pixels, in all four of its channels.
+inline ChannelFloats for_all_channels(F32x4 v) {
+  return {splat(v[0]), splat(v[1]), splat(v[2]), splat(v[3])};
+}
+
+// Saturates at 0 and 255.
+inline U8x16 narrow_to_bytes(I32x4 a, I32x4 b, I32x4 c, I32x4 d) {
+  return narrow(U16x8(_mm_packs_epi32(bits(a), bits(b))), U16x8(_mm_packs_epi32(bits(c), bits(d))));
+}
+
+// Saturates likewise, as long as the values fit an int.
+inline U8x16 round_to_bytes(const ChannelFloats& v) {
+  return narrow_to_bytes(round_to_int(v.a), round_to_int(v.b), round_to_int(v.c),
+                         round_to_int(v.d));
+}
+
+// Within 0 and `limit`; what is not a number becomes 0.
+inline F32x4 limited_to(F32x4 v, F32x4 limit) { return min(max(v, F32x4{}), limit); }

@@ -1,0 +1,119 @@
+#include "framebuffer/frame_buffer.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "framebuffer/resolve.h"
+#include "pipeline/blend/blend.h"
+
+bool FrameBuffer::attach_storage(const FrameBufferFormat& format, PointI size, void* pixels) {
+  if (!storage_.attach(format, size, pixels) || !pipeline_.attach(storage_.surface())) return false;
+  clip_stack_.attach(storage_.surface().rows);
+  foreground_ = background_ = white_color(layout());
+  return true;
+}
+
+bool FrameBuffer::set_channel_count(int count, void* pixels) {
+  if (!layout().device_n() || count < layout().colorants || count > max_colorants) return false;
+  if (count == layout().colorants) return true;
+  std::optional<Storage> grown = storage_.with_colorants(count, pixels);
+  if (!grown || !pipeline_.attach(grown->surface())) return false;
+  storage_ = std::move(*grown);
+  clip_stack_.attach(storage_.surface().rows);
+  for (Color* color : {&foreground_, &background_}) *color = make_color(layout(), color->record);
+  effects_.release_images();
+  return true;
+}
+
+bool FrameBuffer::set_color(Color& color, const void* record) const {
+  if (!record) return true;
+  if (!accepts_color(layout(), process_colors(), record)) return false;
+  color = make_color(layout(), record);
+  return true;
+}
+
+void FrameBuffer::get_color(const Color& color, void* record) const {
+  std::memcpy(record, color.record, color_record_size(layout()));
+}
+
+bool FrameBuffer::set_linear_blending(bool on) {
+  if (layout().kind != PixelKind::RGB8) return false;
+  linear_blending_ = on;
+  return true;
+}
+
+bool FrameBuffer::set_coverage_levels(int count) {
+  if (count < 3 || count > 256) return false;
+  const int top = count - 1;
+  for (int coverage = 0; coverage < 256; ++coverage) {
+    const int level = (2 * coverage * top + 255) / 510;
+    coverage_levels_[coverage] = uint8_t((510 * level + top) / (2 * top));
+  }
+  coverage_level_count_ = count;
+  return true;
+}
+
+void FrameBuffer::commit_dirty_box() {
+  if (!writes_clip_ && !writes_depth_) return;
+  const RectI box = pipeline_.take_dirty_box();
+  if (writes_clip_) clip_stack_.note_drawn(box);
+  if (writes_depth_) depth_dirty_rect_ = unite_rect(depth_dirty_rect_, box);
+}
+
+void FrameBuffer::select_pipeline(PipelineSetup& setup, ClipCombineMode clip_mode) {
+  const bool toggling = setup.depth_mode >= DepthMode::depth_lequal_toggle;
+  writes_clip_ = toggling || setup.output == PipelineOutput::ClipBits;
+  writes_depth_ = int(setup.depth_mode) % 2;
+
+  setup.clip = clip_stack_.clip_test(toggling);
+  setup.clip_write_op = clip_stack_.clip_write_op(clip_mode);
+  setup.paint_straight = &foreground_.straight;
+  setup.paint_premultiplied = &foreground_.premultiplied;
+  setup.paint_selector = foreground_.selector;
+  setup.coverage_levels = coverage_level_count_ < 256 ? coverage_levels_.data() : nullptr;
+  setup.linear_blending = linear_blending_;
+  setup.channel_mask =
+      setup.source.source ? channel_mask_of(setup.source.format) : foreground_.channel_mask;
+  pipeline_.select(setup);
+}
+
+void FrameBuffer::fill_rect(const RectI& rect, const void* record) {
+  Color color;
+  if (!record || !set_color(color, record)) return;
+  const RectI area = storage_.samples_of(intersect_rect(rect, storage_.bounds()));
+  const BlendFn copy = blend_for(layout().kind, BlendOp::copy).solid;
+  BlendContext context;
+  context.colorants = layout().colorants;
+  for (int y = area.y0; y < area.y1; ++y)
+    copy(context, storage_.sample(area.x0, y), &color.premultiplied, area.width());
+}
+
+void FrameBuffer::fill_depth_rect(const RectI& rect, uint16_t depth) {
+  const RectI area = storage_.samples_of(intersect_rect(rect, storage_.bounds()));
+  fill_depth_rows(area, depth);
+  depth_dirty_rect_ = unite_rect(depth_dirty_rect_, area);
+}
+
+void FrameBuffer::clear_depth_dirty() {
+  fill_depth_rows(std::exchange(depth_dirty_rect_, {}), farthest_depth);
+}
+
+void FrameBuffer::fill_depth_rows(const RectI& samples, uint16_t depth) {
+  for (int y = samples.y0; y < samples.y1; ++y) {
+    std::fill_n(storage_.surface().rows[y].depth + samples.x0, samples.width(), depth);
+  }
+}
+
+void FrameBuffer::resolve_into_image(const RectI* rect, bool first_only) const {
+  const bool whole = !rect || rect->x0 == rect->x1 || rect->y0 == rect->y1;
+  const RectI area = whole ? storage_.bounds() : intersect_rect(*rect, storage_.bounds());
+  if (sub_scanline_count() == 1 || area.empty()) return;
+  if (!first_only)
+    return resolve_rect(storage_.image(), storage_.surface(), area, averages_linear_light());
+
+  const int pixel_size = layout().pixel_size();
+  for (int y = area.y0; y < area.y1; ++y) {
+    std::memcpy(storage_.image().row(y) + area.x0 * pixel_size,
+                storage_.sample(area.x0, y * sub_scanline_count()), area.width() * pixel_size);
+  }
+}
