@@ -1,0 +1,391 @@
+// The object that the host drives. It only answers: the work is done by its members and by the
+// files beside this one.
+
+#include "platform/rasterizer.h"
+#include "rasterizer/blocks.h"
+#include "rasterizer/canvas.h"
+#include "rasterizer/clip_levels.h"
+#include "rasterizer/depth_groups.h"
+#include "rasterizer/images.h"
+#include "rasterizer/scan/convex.h"
+#include "rasterizer/scan/path.h"
+#include "rasterizer/shapes.h"
+#include "rasterizer/texture_stages.h"
+#include "rasterizer/transforms.h"
+
+namespace {
+
+class RasterizerSW final : public Rasterizer {
+ public:
+  ~RasterizerSW() override {
+    ReleasePixelSource();
+    RemoveThisPixelSourceFromAll();
+  }
+
+  // Pixel memory.
+
+  uint64_t EstimateMemorySize(const FrameBufferFormat& format, uint32_t width,
+                              uint32_t height) override {
+    return estimate_memory_size(format, width, height);
+  }
+  bool Attach(void* pixels, PointI size, const FrameBufferFormat& format) override {
+    return canvas_.attach(pixels, size, format) && SetPixelSource(nullptr);
+  }
+  bool SetChannelCount(int count, void* pixels) override {
+    return change([&] { return framebuffer_.set_channel_count(count, pixels); });
+  }
+  const bitmap_image_array* GetImageArray() override { return &framebuffer_.storage().image(); }
+  void Flush() override {}  // Every call has drawn all its records when it returns.
+  void Resolve(const RectI* rect, bool first_only) override {
+    framebuffer_.resolve_into_image(rect, first_only);
+  }
+  int GetMaxImageDimension() override { return max_image_dimension; }
+  bool SetLinearBlending(bool on) override {
+    return change([&] { return framebuffer_.set_linear_blending(on); });
+  }
+  bool GetLinearBlending() override { return framebuffer_.get_linear_blending(); }
+
+  // Layers.
+
+  bool SetPixelSource(Rasterizer* source) override {
+    ReleasePixelSource();
+    if (!source || source == this) return true;
+    if (!is_layer_for(framebuffer_of(source), framebuffer_)) return false;
+    AddThisToListOfPixelSourceUsers(*(pixel_source_ = source));
+    return true;
+  }
+  void ReleasePixelSource() override {
+    if (pixel_source_) RemoveThisFromListOfPixelSourceUsers(*std::exchange(pixel_source_, nullptr));
+  }
+  bool DrawPixelSource(const PointI& position, const RectI& source_rect, BlendOp form,
+                       float opacity) override {
+    return draw_layer(canvas_, framebuffer_of(pixel_source_ ? pixel_source_ : this), position,
+                      source_rect, form, opacity);
+  }
+  bool SetLayerEffects(const LayerEffectList& effects) override {
+    return framebuffer_.set_layer_effects(effects);
+  }
+
+  // Modes.
+
+  bool SetDrawingMode(DrawingMode mode) override { return set_drawing_mode(canvas_, mode); }
+  int GetFeatureLevel() override { return 1; }
+  bool SupportsFeatureLevel(int level) override { return level == 1; }
+  bool GetPixelCount(uint32_t* count) override {
+    *count = framebuffer_.pipeline().pixel_count;
+    return true;
+  }
+  void BeginPixelCount() override {
+    framebuffer_.pipeline().pixel_count = 0;
+    canvas_.set(&DrawingState::pixel_count_mode, true);
+  }
+  void EndPixelCount() override { canvas_.set(&DrawingState::pixel_count_mode, false); }
+
+  // Clipping.
+
+  bool SetClipRect(const RectI& rect) override { return set_clip_rect(canvas_, rect); }
+  bool ResetClipMask(ClipReset how) override { return reset_clip_mask(canvas_, how); }
+  bool SetClipCombineMode(ClipCombineMode mode) override {
+    return is_up_to(mode, ClipCombineMode::Toggle) &&
+           canvas_.set(&DrawingState::clip_combine_mode, mode);
+  }
+  bool BeginClip(bool keep_previous) override { return begin_clip(canvas_, keep_previous); }
+  bool BeginClipFromCurrent() override { return begin_clip_from_current(canvas_); }
+  bool EndClip() override { return end_clip(canvas_); }
+  bool PushClip(ClipMergeMode mode) override { return push_clip(canvas_, mode); }
+  bool PopClip(bool all, bool discard) override { return pop_clip(canvas_, all, discard); }
+
+  // Depth.
+
+  void BeginOverlapFreeGroup() override { begin_overlap_free_group(canvas_); }
+  void EndOverlapFreeGroup() override { end_overlap_free_group(canvas_); }
+  void EnableDepth() override { enable_depth(canvas_); }
+  void DisableDepth() override { disable_depth(canvas_); }
+  void SetDepthValue(uint32_t value) override {
+    set_with_depth(canvas_, &DrawingState::current_depth, value);
+  }
+  void FillDepthRect(const RectI& rect, uint16_t value) override {
+    if (state_.depth_enabled) framebuffer_.fill_depth_rect(rect, value);
+  }
+  bool SetDepthFunc(DepthFunc function) override {
+    return is_up_to(function, DepthFunc::LessEqualToggle) &&
+           set_with_depth(canvas_, &DrawingState::depth_func, function);
+  }
+  bool SetDepthWrite(bool on) override {
+    return set_with_depth(canvas_, &DrawingState::depth_write_flag, on);
+  }
+  bool SetColorWrite(bool on) override {
+    return set_with_depth(canvas_, &DrawingState::color_write_flag, on);
+  }
+
+  // Transforms.
+
+  void ResetTransform() override { user_transform_ = {}; }
+  void SetTransform(const Affine& transform) override { user_transform_ = transform; }
+  void MultiplyTransform(const Affine& factor) override {
+    PostMultiplyMatrix(user_transform_, factor);
+  }
+  void RotateTransform(double radians) override { MultiplyTransform(rotation(radians)); }
+  void ScaleTransform(double sx, double sy) override { MultiplyTransform(scaling(sx, sy)); }
+  void TranslateTransform(double tx, double ty) override { MultiplyTransform(translation(tx, ty)); }
+  bool PushTransform() override { return transform_stack_.push(user_transform_); }
+  bool PopTransform() override { return transform_stack_.pop(user_transform_); }
+  void GetTransform(Affine* transform) override { *transform = user_transform_; }
+
+  // Colours and blending.
+
+  void Clear(const void* color) override { framebuffer_.fill_rect(state_.user_clip_rect, color); }
+  bool SetForegroundColor(const void* color) override {
+    return change([&] { return framebuffer_.set_foreground_color(color); });
+  }
+  void GetForegroundColor(void* color) override { framebuffer_.get_foreground_color(color); }
+  bool SetBackgroundColor(const void* color) override {
+    return framebuffer_.set_background_color(color);
+  }
+  void GetBackgroundColor(void* color) override { framebuffer_.get_background_color(color); }
+  bool SetOverprint(bool on) override {
+    return framebuffer_.layout().device_n() && canvas_.set(&DrawingState::overprint_flag, on);
+  }
+  bool SetBlendOp(BlendOp op) override {
+    const BlendOp last = framebuffer_.layout().device_n() ? BlendOp::overprint : BlendOp::none;
+    return is_up_to(op, last) && canvas_.set(&DrawingState::blend_op, op);
+  }
+  bool SetColorizeSource(bool on) override {
+    return canvas_.set(&DrawingState::colorize_source, on);
+  }
+  bool GetColorizeSource() override { return state_.colorize_source; }
+
+  // Masks and images.
+
+  bool DrawMonochromeBitmap(const PointI& position, const PointI& size, const uint8_t* bits,
+                            int stride) override {
+    return draw_monochrome_bitmap(canvas_, position, size, bits, stride);
+  }
+  bool DrawCoverageBitmap(const PointI& position, const PointI& size, const uint8_t* coverage,
+                          int stride) override {
+    return draw_coverage_bitmap(canvas_, position, size, coverage, stride);
+  }
+  bool SetCoverageLevels(int levels) override {
+    return change([&] { return framebuffer_.set_coverage_levels(levels); });
+  }
+  int GetCoverageLevels() override { return framebuffer_.coverage_level_count(); }
+  bool SetImageFilters(TextureFilter minified, TextureFilter magnified) override {
+    return is_up_to(minified, TextureFilter::Bilinear) &&
+           is_up_to(magnified, TextureFilter::EdgeSmoothed) &&
+           canvas_.set(&DrawingState::image_min_filter, minified) &&
+           canvas_.set(&DrawingState::image_mag_filter, magnified);
+  }
+  bool DrawImage(const RectD& dst, const RectI& src, const PointI& image_size, const void* pixels,
+                 int stride, bool premultiplied, PixelFormat format, PixelFormat source_format,
+                 const void* palette, int palette_count) override {
+    const SourceImage source{pixels, stride, format, source_format, palette, palette_count};
+    return images_.draw(canvas_, user_transform_, dst, src, {source, image_size, premultiplied});
+  }
+
+  // Triangles.
+
+  void FillTriangles(const PointD* points, uint32_t count) override {
+    fill_triangles(canvas_, user_transform_, Topology::List, points, count);
+  }
+  void FillTriangleStrip(const PointD* points, uint32_t count) override {
+    fill_triangles(canvas_, user_transform_, Topology::Strip, points, count);
+  }
+  void FillTriangleFan(const PointD* points, uint32_t count) override {
+    fill_triangles(canvas_, user_transform_, Topology::Fan, points, count);
+  }
+  void FillShadedTriangles(const PointD* points, const void* colors, uint32_t count) override {
+    fill_shaded_triangles(canvas_, user_transform_, Topology::List, points, colors, count);
+  }
+  void FillShadedTriangleStrip(const PointD* points, const void* colors, uint32_t count) override {
+    fill_shaded_triangles(canvas_, user_transform_, Topology::Strip, points, colors, count);
+  }
+  void FillShadedTriangleFan(const PointD* points, const void* colors, uint32_t count) override {
+    fill_shaded_triangles(canvas_, user_transform_, Topology::Fan, points, colors, count);
+  }
+  void FillTexturedTriangles(const QelPointZ* points, const float* uv, uint32_t count) override {
+    fill_textured_triangles(canvas_, user_transform_, Topology::List, points, uv, count);
+  }
+  void FillTexturedTriangleStrip(const QelPointZ* points, const float* uv,
+                                 uint32_t count) override {
+    fill_textured_triangles(canvas_, user_transform_, Topology::Strip, points, uv, count);
+  }
+  void FillTexturedTriangleFan(const QelPointZ* points, const float* uv, uint32_t count) override {
+    fill_textured_triangles(canvas_, user_transform_, Topology::Fan, points, uv, count);
+  }
+  void FillLitTriangles(const QelPointZ* points, uint32_t count) override {
+    fill_lit_triangles(canvas_, user_transform_, light_, points, count);
+  }
+  void FillTriangleList(const Corvane::TriangleList& list, PointD* scratch,
+                        size_t scratch_bytes) override {
+    ::FillTriangleList(canvas_.target(), to_device(), list, scratch, scratch_bytes);
+  }
+
+  // Polygons and paths.
+
+  void FillRectangle(const RectD& rect) override {
+    ::FillRectangle(canvas_.target(), to_device(), rect);
+  }
+  bool FillConvexPolygon(const PointD* points, uint32_t count) override {
+    return fill_convex_polygon(canvas_, user_transform_, points, count, scratch_points_);
+  }
+  bool FillDepthPolygon(const QelPointZ* points, uint32_t count) override {
+    return fill_depth_polygon(canvas_, user_transform_, points, count, scratch_points_);
+  }
+  bool FillLinearPath(const Corvane::LinearPath& path) override {
+    return paths_.FillLinearPath(canvas_.target(), to_device(), path);
+  }
+  bool FillSegmentPath(const Corvane::SegmentPath& path) override {
+    return paths_.FillSegmentPath(canvas_.target(), to_device(), path);
+  }
+  bool FillPolyPolygon(const PointD* const* polygons, const uint32_t* counts,
+                       uint32_t polygon_count, bool non_zero) override {
+    return paths_.FillPolyPolygon(canvas_.target(), to_device(), polygons, counts, polygon_count,
+                                  non_zero);
+  }
+
+  // Circles and lines.
+
+  void FillCircle(const PointD& centre, float radius) override {
+    FillDisc(canvas_.target(), circle(centre, radius, 0));
+  }
+  void FillCircleWithOutline(const PointD& centre, float radius, float width) override {
+    if (width <= 0) return FillCircle(centre, radius);
+    FillInside(canvas_.target(), circle(centre, radius, width));
+    DrawCircleOutline(centre, radius, width);
+  }
+  void DrawCircleOutline(const PointD& centre, float radius, float width) override {
+    if (width > 0) draw_circle_outline(canvas_, circle(centre, radius, width));
+  }
+  void SetSnapToPixel(bool on) override { snap_to_pixel_ = on; }
+  bool GetSnapToPixel() override { return snap_to_pixel_; }
+  bool SetLineMode(LineMode mode) override {
+    return is_up_to(mode, LineMode::Wide) && canvas_.set(&DrawingState::line_mode, mode) &&
+           mode == LineMode::Thin;
+  }
+  void SetLineOptions(bool cap_ends, bool second) override {
+    line_options_[0] = cap_ends;
+    line_options_[1] = second;
+  }
+  bool DrawLines(const PointD* points, uint32_t count) override {
+    return draw_lines(canvas_, user_transform_, line_options_[0], points, count);
+  }
+  bool DrawPolyline(const PointD* points, uint32_t count, bool closed) override {
+    return draw_polyline(canvas_, user_transform_, line_options_[0], points, count, closed);
+  }
+
+  // Textures.
+
+  bool SetActiveTextureStage(int stage) override {
+    return is_up_to(stage, 1) && canvas_.set(&DrawingState::active_stage, stage);
+  }
+  bool SetTextureCombineMode(CombineMode mode) override { return textures_.set_combine_mode(mode); }
+  Texture* CreateGradientTexture(GradientMode mode, const float* focus, PixelFormat format,
+                                 const void* ramp, int count) override {
+    return textures_.create_gradient(mode, focus, format, ramp, count);
+  }
+  Texture* CreateTexture(bool build_mip_levels, const PointI& size, PixelFormat format) override {
+    return textures_.create(build_mip_levels, size, format, nullptr);
+  }
+  Texture* CreateTextureFromPixels(bool build_mip_levels, const PointI& size, const void* pixels,
+                                   int stride, PixelFormat format, PixelFormat source_format,
+                                   const void* palette, int palette_count) override {
+    const SourceImage image{pixels, stride, format, source_format, palette, palette_count};
+    return textures_.create(build_mip_levels, size, format, &image);
+  }
+  bool DeleteTexture(Texture* texture) override { return textures_.destroy(texture); }
+  bool IsTexture(const Texture* texture) override { return textures_.owns(texture); }
+  bool BindTexture(Texture* texture) override { return textures_.bind(texture); }
+
+  bool CopyImageToTexture(const PointI& position, const RectI& rect) override {
+    return textures_.copy_image(position, rect);
+  }
+  bool SetTextureSubImage(const PointI& position, const PointI& size, const void* pixels,
+                          int stride, PixelFormat format, PixelFormat source_format,
+                          const void* palette, int palette_count) override {
+    const SourceImage image{pixels, stride, format, source_format, palette, palette_count};
+    return textures_.edit([&](Texture_SW& t) { return t.SetSubImage(position, size, image); });
+  }
+  bool GetTextureImage(void* pixels, int stride) override {
+    return textures_.read([&](Texture_SW& t) { return t.GetImage(pixels, stride); });
+  }
+
+  bool SetTextureGradientFocus(const float* focus) override {
+    return textures_.edit([&](Texture_SW& t) { return t.SetGradientFocus(focus); });
+  }
+  bool SetTextureFilters(TextureFilter minified, TextureFilter magnified) override {
+    return textures_.set_filters(minified, magnified);
+  }
+  bool GetTextureFilters(TextureFilter* minified, TextureFilter* magnified) override {
+    return textures_.get(&Texture_SW::min_filter, minified, &Texture_SW::mag_filter, magnified);
+  }
+  bool SetTextureMinLevel(int level) override {
+    return textures_.set_level(&Texture_SW::min_level, level);
+  }
+  bool SetTextureMaxLevel(int level) override {
+    return textures_.set_level(&Texture_SW::max_level, level);
+  }
+  bool GetTextureLevelRange(int* min_level, int* max_level) override {
+    return textures_.get(&Texture_SW::min_level, min_level, &Texture_SW::max_level, max_level);
+  }
+  bool SetTextureWrap(WrapMode u, WrapMode v) override { return textures_.set_wrap(u, v); }
+  bool GetTextureWrap(WrapMode* u, WrapMode* v) override {
+    return textures_.get(&Texture_SW::wrap_u, u, &Texture_SW::wrap_v, v);
+  }
+  bool SetTextureBorderColor(const void* texel) override {
+    return textures_.edit([&](Texture_SW& t) { t.SetBorderColor(texel); });
+  }
+  bool GetTextureBorderColor(void* texel) override {
+    return textures_.read([&](Texture_SW& t) { t.GetBorderColor(texel); });
+  }
+
+  bool ResetTextureTransform() override { return SetTextureTransform({}); }
+  bool SetTextureTransform(const Affine& transform) override {
+    return textures_.edit([&](Texture_SW& t) { t.user_matrix = transform; });
+  }
+  bool MultiplyTextureTransform(const Affine& factor) override {
+    return textures_.edit([&](Texture_SW& t) { PostMultiplyMatrix(t.user_matrix, factor); });
+  }
+  bool RotateTextureTransform(double radians) override {
+    return MultiplyTextureTransform(rotation(radians));
+  }
+  bool ScaleTextureTransform(double sx, double sy) override {
+    return MultiplyTextureTransform(scaling(sx, sy));
+  }
+  bool TranslateTextureTransform(double tx, double ty) override {
+    return MultiplyTextureTransform(translation(tx, ty));
+  }
+
+ private:
+  static const FrameBuffer& framebuffer_of(Rasterizer* other) {
+    return static_cast<RasterizerSW*>(other)->framebuffer_;
+  }
+  template <class Edit>
+  bool change(Edit edit_framebuffer) {
+    return canvas_.change([&](DrawingState&) { return edit_framebuffer(); });
+  }
+  Affine to_device() const { return canvas_.to_device(user_transform_); }
+  Circle circle(PointD centre, float radius, float width) const {
+    return SetUpCircle(user_transform_, framebuffer_.sub_scanline_count(), snap_to_pixel_, centre,
+                       radius, width);
+  }
+
+  Canvas canvas_{state_};
+  FrameBuffer& framebuffer_ = canvas_.framebuffer();
+  Affine user_transform_;
+  TransformStack transform_stack_;
+  TextureStages textures_{canvas_};
+  ImageDrawer images_;
+  PathFiller paths_;
+  Buffer<PointD> scratch_points_;
+  bool snap_to_pixel_ = true;
+};
+
+}  // namespace
+
+#ifdef _WIN32
+#define EXPORTED __declspec(dllexport)
+#else
+#define EXPORTED __attribute__((visibility("default")))
+#endif
+
+extern "C" EXPORTED Rasterizer* CreateRasterizer() { return new (std::nothrow) RasterizerSW; }

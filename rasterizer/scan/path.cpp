@@ -1,0 +1,151 @@
+// Every side waits as an edge for its first row. In each row the active edges then mark where the
+// winding number changes, and the marks make the spans.
+#include "rasterizer/scan/path.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/memory.h"
+#include "rasterizer/scan/batch.h"
+
+namespace {
+
+constexpr size_t no_edge = SIZE_MAX;
+
+// Never shrinks, so that a fill doesn't pay for the size of the one before.
+template <class T>
+void grow_to(std::vector<T>& values, size_t size) {
+  if (values.size() < size) values.resize(size);
+}
+
+}  // namespace
+
+template <class AddSides>
+bool PathFiller::fill(const ScanTarget& target, bool non_zero, AddSides add_sides) {
+  waiting_.clear();
+  all_numbers_ = true;
+  first_row_ = target.clip.y1;
+  end_row_ = target.clip.y0;
+  if (!try_grow(add_sides) || !all_numbers_) return false;
+  if (waiting_.empty() || target.clip.empty()) return true;
+  if (!try_grow([&] { prepare_scan(target.clip); })) return false;
+  scan(target, non_zero ? ~0 : 1);
+  return true;
+}
+
+bool PathFiller::FillPolyPolygon(const ScanTarget& target, const Affine& to_device,
+                                 const PointD* const* polygons, const uint32_t* counts,
+                                 uint32_t polygon_count, bool non_zero) {
+  return fill(target, non_zero, [&] {
+    for (uint32_t i = 0; i < polygon_count; ++i) {
+      add_figure(target.clip, to_device, polygons[i], counts[i]);
+    }
+  });
+}
+
+bool PathFiller::FillLinearPath(const ScanTarget& target, const Affine& to_device,
+                                const Corvane::LinearPath& path) {
+  return fill(target, path.flags & Corvane::non_zero_winding, [&] {
+    const PointD* points = path.GetPoints();
+    for (uint32_t i = 0; i < path.GetFigureCount(); ++i) {
+      const uint32_t count = path.GetFigurePointCount(i);
+      add_figure(target.clip, to_device, points, count);
+      points += count;
+    }
+  });
+}
+
+bool PathFiller::FillSegmentPath(const ScanTarget& target, const Affine& to_device,
+                                 const Corvane::SegmentPath& path) {
+  using Element = Corvane::SegmentPath::Element;
+  if (path.elements.empty()) return true;
+  return fill(target, path.flags & Corvane::non_zero_winding, [&] {
+    PointD start = to_device(path.elements.front().point), pen = start;
+    bool open = false;
+    for (const Element& element : path.elements) {
+      const uint32_t kind = element.kind_word & Element::kind_mask;
+      if (kind == Element::line_to) {
+        const PointD from = std::exchange(pen, to_device(element.point));
+        add_side(target.clip, from, pen);
+        open = true;
+      } else if (kind == Element::move_to) {
+        if (std::exchange(open, false)) add_side(target.clip, pen, start);
+        start = pen = to_device(element.point);
+      }
+    }
+    if (open) add_side(target.clip, pen, start);
+  });
+}
+
+void PathFiller::add_figure(const RectI& clip, const Affine& to_device, const PointD* points,
+                            uint32_t count) {
+  if (count == 0) return;
+  PointD pen = to_device(points[count - 1]);
+  for (uint32_t i = 0; i < count; ++i) {
+    const PointD from = std::exchange(pen, to_device(points[i]));
+    add_side(clip, from, pen);
+  }
+}
+
+void PathFiller::add_side(const RectI& clip, PointD from, PointD to) {
+  all_numbers_ &= is_number(from) && is_number(to);
+  if (!all_numbers_) return;
+  const int winding = to.y > from.y ? 1 : -1;
+  if (winding < 0) std::swap(from, to);
+
+  const int end_row = row_at(to.y, clip);
+  for (int row = row_at(from.y, clip); row < end_row; row = waiting_.back().edge.end_row) {
+    waiting_.push_back({{SetupEdge(from, to, row, end_row, clip), winding}, row, no_edge});
+    first_row_ = std::min(first_row_, row);
+    end_row_ = std::max(end_row_, end_row);
+  }
+}
+
+// Takes all the memory that the scan needs, and files the edges under their first rows.
+void PathFiller::prepare_scan(const RectI& clip) {
+  grow_to(active_, waiting_.size());
+  grow_to(winding_steps_, size_t(clip.x1) + 1);
+  grow_to(crossed_, size_t(clip.x1) / 64 + 1);
+  first_waiting_.assign(end_row_ - first_row_, no_edge);
+  for (size_t i = 0; i < waiting_.size(); ++i) {
+    waiting_[i].next = std::exchange(first_waiting_[waiting_[i].first_row - first_row_], i);
+  }
+}
+
+// A sample is inside where its winding number has a bit of the mask.
+void PathFiller::scan(const ScanTarget& target, int rule_mask) {
+  const RectI clip = target.clip;
+  SpanBatch batch(target.sink);
+  PathEdge* active_end = active_.data();
+  for (int row = first_row_; row < end_row_; ++row) {
+    for (size_t i = first_waiting_[row - first_row_]; i != no_edge; i = waiting_[i].next) {
+      *active_end++ = waiting_[i].edge;
+    }
+
+    const uint32_t offset = target.sample_offsets[row];
+    unsigned left = clip.x1, right = clip.x0;
+    for (PathEdge* edge = active_.data(); edge != active_end;) {
+      const unsigned column = std::min(std::max(edge->step(offset), clip.x0), clip.x1);
+      winding_steps_[column] += edge->winding;
+      crossed_[column / 64] |= uint64_t{1} << column % 64;
+      left = std::min(left, column);
+      right = std::max(right, column);
+      if (edge->end_row == row + 1) {
+        *edge = *--active_end;
+      } else {
+        ++edge;
+      }
+    }
+
+    int winding = 0, span_start = 0;
+    for (unsigned word = left / 64; word <= right / 64; ++word) {
+      for (uint64_t marks = std::exchange(crossed_[word], 0); marks; marks &= marks - 1) {
+        const int column = word * 64 + __builtin_ctzll(marks);
+        const bool was_inside = winding & rule_mask;
+        winding += std::exchange(winding_steps_[column], 0);
+        batch.push({span_start, column, row}, was_inside & !(winding & rule_mask));
+        span_start = was_inside ? span_start : column;
+      }
+    }
+  }
+}
