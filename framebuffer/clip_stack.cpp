@@ -57,7 +57,7 @@ void merge_clip_level(const SubScanlineRow* rows, ClipPlane& dst, const ClipPlan
 bool ClipStack::open(const ClipContext& outgoing) {
   const size_t index = levels_.size();
   if (!try_grow([&] { levels_.push_back({{uint8_t(1 << index % level_bits)}}); })) return false;
-  if (index >= level_bits && !push_clip_state(levels_[index - level_bits])) {
+  if (index - saved_.size() == level_bits && !push_clip_state()) {
     levels_.pop_back();
     return false;
   }
@@ -66,11 +66,11 @@ bool ClipStack::open(const ClipContext& outgoing) {
 }
 
 ClipContext ClipStack::close(bool merge) {
+  if (saved_.size() == levels_.size() - 1) pop_clip_state();
   const ClipContext below = levels_[levels_.size() - 2].context;
   if (merge) merge_clip_level(rows_, previous(), current(), below.push_mode);
   clear_clip_plane(rows_, current());
   levels_.pop_back();
-  if (levels_.size() >= level_bits) pop_clip_state(levels_[levels_.size() - level_bits]);
   return below;
 }
 
@@ -107,7 +107,8 @@ ClipWriteOp ClipStack::clip_write_op(ClipCombineMode mode) const {
 }
 
 // Frees the oldest level's bit. Its record stays as it is, for when the plane comes back.
-bool ClipStack::push_clip_state(const ClipLevel& oldest) {
+bool ClipStack::push_clip_state() {
+  const ClipLevel& oldest = levels_[saved_.size()];
   const RectI area = unite_rect(oldest.plane.rect, saved_kept_.rect);
   ClipState state{saved_kept_, area, {}};
   if (!state.mask_bytes.reserve(size_t(area.width()) * area.height())) return false;
@@ -122,9 +123,9 @@ bool ClipStack::push_clip_state(const ClipLevel& oldest) {
   return true;
 }
 
-void ClipStack::pop_clip_state(const ClipLevel& oldest) {
+void ClipStack::pop_clip_state() {
   const ClipState& state = saved_.back();
-  const uint8_t bits = oldest.plane.bit | saved_kept_.bit;
+  const uint8_t bits = levels_[saved_.size() - 1].plane.bit | saved_kept_.bit;
   const uint8_t* in = state.mask_bytes.data();
   for (int y = state.area.y0; y < state.area.y1; ++y) {
     uint8_t* bytes = rows_[y].clip;

@@ -1,7 +1,7 @@
 // Nested clip levels, each one bit of the samples' clip bytes.
 //
 // Seven bits take the levels in turn. The eighth level needs the first one's bit, so that level's
-// plane is saved until it is closed again. If the saved level was kept it must go on clipping: the
+// plane is saved until it is current again. If the saved level was kept it must go on clipping: the
 // last bit holds the intersection of all such levels.
 #pragma once
 
@@ -67,11 +67,11 @@ class ClipStack {
 
   ClipPlane& current() { return levels_.back().plane; }
   ClipPlane& previous() { return levels_[levels_.size() - 2].plane; }
-  bool push_clip_state(const ClipLevel& oldest);
-  void pop_clip_state(const ClipLevel& oldest);
+  bool push_clip_state();
+  void pop_clip_state();
 
   const SubScanlineRow* rows_ = nullptr;
   boost::container::small_vector<ClipLevel, level_bits> levels_{ClipLevel{{1}}};
   ClipPlane saved_kept_{1 << level_bits, true};
-  boost::container::vector<ClipState> saved_;
+  boost::container::vector<ClipState> saved_;  // For the lowest levels.
 };

@@ -48,18 +48,6 @@ void set_inks(Color& color, DeviceNColor<Channel> inks, int colorants) {
 
 }  // namespace
 
-int color_record_size(PixelLayout layout) {
-  if (!layout.device_n()) return layout.pixel_size();
-  return layout.channel_size() == 1 ? sizeof(DeviceNColor8) : sizeof(DeviceNColor16);
-}
-
-bool accepts_color(PixelLayout layout, bool process_colors, const void* record) {
-  if (!layout.device_n()) return true;
-  const int selector = layout.channel_size() == 1 ? load<DeviceNColor8>(record).selector
-                                                  : load<DeviceNColor16>(record).selector;
-  return selector < layout.colorants || (selector >= process_selector && process_colors);
-}
-
 Color make_color(PixelLayout layout, const void* record) {
   Color color{};
   std::memcpy(color.record, record, color_record_size(layout));

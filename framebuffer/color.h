@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "pipeline/pixel_layout.h"
+#include "pipeline/color_record.h"
 #include "pipeline/source_unit.h"
 
 struct Color {
@@ -13,11 +13,6 @@ struct Color {
   uint8_t selector = process_selector;
   uint32_t channel_mask;  // The colorants that it names.
 };
-
-int color_record_size(PixelLayout layout);
-
-// A DeviceN record must name a colorant that is there, or process inks where there are such.
-bool accepts_color(PixelLayout layout, bool process_colors, const void* record);
 
 // For a record that is accepted.
 Color make_color(PixelLayout layout, const void* record);

@@ -4,20 +4,25 @@
 #include "framebuffer/resolve.h"
 #include "pipeline/blend/blend.h"
 
-// The layer as whole pixels, after the image effects if there are any. Null without memory.
-const bitmap_image_array* FrameBuffer::layer_image(const FrameBuffer& layer, const RectI& needed) {
+// A part of the layer as whole pixels, after the image effects if there are any. Nothing when
+// memory runs out.
+std::optional<bitmap_image_array> FrameBuffer::layer_image(const FrameBuffer& layer,
+                                                           const RectI& rect) {
   const Storage& source = layer.storage_;
-  const bitmap_image_array* image = &source.image();
+  const int pixel_size = layout().pixel_size();
+  const RectI read = effects_.area_read(rect, source.bounds());
+  const bitmap_image_array* pixels = &source.image();
   if (layer.sub_scanline_count() > 1) {
-    if (!layer_copy_.alloc(image->width(), image->height(), layout().pixel_size())) return nullptr;
-    // Image effects reach beyond the rectangle that is composed.
-    resolve_rect(layer_copy_, source.surface(),
-                 effects_.has_image_effect() ? source.bounds() : needed,
-                 layer.averages_linear_light());
-    image = &layer_copy_;
+    if (!layer_copy_.alloc(pixels->width(), pixels->height(), pixel_size)) return {};
+    resolve_rect(layer_copy_, source.surface(), read, layer.averages_linear_light());
+    pixels = &layer_copy_;
   }
-  return effects_.has_image_effect() ? effects_.apply(layout(), *image, background_.premultiplied)
-                                     : image;
+  if (!effects_.has_image_effect()) return pixels->part(rect, pixel_size);
+
+  pixels = effects_.apply(layout(), pixels->part(read, pixel_size), background_.premultiplied);
+  if (!pixels) return {};
+  return pixels->part({rect.x0 - read.x0, rect.y0 - read.y0, rect.x1 - read.x0, rect.y1 - read.y0},
+                      pixel_size);
 }
 
 bool FrameBuffer::compose_layer(const RectI& rect, const FrameBuffer& layer, PointI corner,
@@ -29,7 +34,7 @@ bool FrameBuffer::compose_layer(const RectI& rect, const FrameBuffer& layer, Poi
   // framebuffer that is its own layer gets no image effects.
   const bool direct =
       &layer == this || (n == layer.sub_scanline_count() && !effects_.has_image_effect());
-  const bitmap_image_array* image = direct ? nullptr : layer_image(layer, source_rect);
+  const auto image = direct ? std::nullopt : layer_image(layer, source_rect);
   if (!direct && !image) return false;
 
   // A row passes through a buffer to have its colours transformed, or not to be overwritten while
@@ -45,8 +50,8 @@ bool FrameBuffer::compose_layer(const RectI& rect, const FrameBuffer& layer, Poi
   const uint8_t* in_buffer = nullptr;
   for (int step = 0; step < row_count; ++step) {
     const int row = upwards ? row_count - 1 - step : step;
-    const uint8_t* source = direct ? layer.storage_.sample(corner.x, corner.y * n + row)
-                                   : image->row(corner.y + row / n) + corner.x * pixel_size;
+    const uint8_t* source =
+        direct ? layer.storage_.sample(corner.x, corner.y * n + row) : image->row(row / n);
     for (const Span& run : pipeline_.test_span({rect.x0, rect.x1, rect.y0 * n + row})) {
       if (buffered && std::exchange(in_buffer, source) != source) {
         effects_.transform_row_chain(layout(), layer_row_.data(), source, rect.width());

@@ -27,7 +27,11 @@ bool FrameBuffer::set_channel_count(int count, void* pixels) {
 
 bool FrameBuffer::set_color(Color& color, const void* record) const {
   if (!record) return true;
-  if (!accepts_color(layout(), process_colors(), record)) return false;
+  if (!accepts_color(layout(), process_colors(), record)) {
+    // The first colour is bare paper in process inks, also where no other such colour is taken.
+    const size_t without_padding = 5 * layout().channel_size() + 1;
+    return std::memcmp(color.record, record, without_padding) == 0;
+  }
   color = make_color(layout(), record);
   return true;
 }
@@ -78,8 +82,8 @@ void FrameBuffer::select_pipeline(PipelineSetup& setup, ClipCombineMode clip_mod
 }
 
 void FrameBuffer::fill_rect(const RectI& rect, const void* record) {
-  Color color;
-  if (!record || !set_color(color, record)) return;
+  if (!record || !accepts_color(layout(), process_colors(), record)) return;
+  const Color color = make_color(layout(), record);
   const RectI area = storage_.samples_of(intersect_rect(rect, storage_.bounds()));
   const BlendFn copy = blend_for(layout().kind, BlendOp::copy).solid;
   BlendContext context;

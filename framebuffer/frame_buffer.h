@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "framebuffer/clip_stack.h"
 #include "framebuffer/color.h"
@@ -67,7 +68,7 @@ class FrameBuffer {
   bool averages_linear_light() const {
     return linear_blending_ || layout().kind == PixelKind::RGB8g;
   }
-  const bitmap_image_array* layer_image(const FrameBuffer& layer, const RectI& needed);
+  std::optional<bitmap_image_array> layer_image(const FrameBuffer& layer, const RectI& rect);
 
   Storage storage_;
   Pipeline pipeline_;

@@ -6,7 +6,7 @@
 #include <iterator>
 #include <utility>
 
-#include "pipeline/blend/linear_blends.h"
+#include "pipeline/blend/linear/blends.h"
 #include "pipeline/lanes.h"
 
 namespace {

@@ -26,6 +26,14 @@ class bitmap_image_array {
     return true;
   }
 
+  // Shows a part of this image, for as long as its memory stays.
+  bitmap_image_array part(const RectI& rect, int pixel_size) const {
+    bitmap_image_array view;
+    view.assign(row(rect.y0) + ptrdiff_t{rect.x0} * pixel_size, rect.width(), rect.height(),
+                stride_);
+    return view;
+  }
+
   uint8_t* data() const { return data_; }
   uint8_t* row(int y) const { return data_ + y * stride_; }
   ptrdiff_t stride() const { return stride_; }

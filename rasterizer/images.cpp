@@ -38,6 +38,14 @@ bool minifies(const Affine& m, const RectD& dst) {
   return r.width() / dst.width() < 0.5 || r.height() / dst.height() < 0.5;
 }
 
+bool out_of_sight(const Affine& m, const RectD& dst, const RectI& clip) {
+  const PointD p = m({dst.x0, dst.y0}), q = m({dst.x1, dst.y0}), r = m({dst.x0, dst.y1}),
+               s = m({dst.x1, dst.y1});
+  const auto [x0, x1] = std::minmax({p.x, q.x, r.x, s.x});
+  const auto [y0, y1] = std::minmax({p.y, q.y, r.y, s.y});
+  return intersect_rect({x0, y0, x1, y1}, to_double(clip)).empty();
+}
+
 // Gives the filters the image's pixels around the edge, where the size limit allows.
 void add_margin(int& low, int& high, int image_side) {
   constexpr int margin = 8;
@@ -104,6 +112,7 @@ bool ImageDrawer::draw_one_to_one(Canvas& canvas, const RectD& on_grid, const Re
 
 bool ImageDrawer::draw_resampled(Canvas& canvas, const Affine& user_transform, const RectD& dst,
                                  const RectI& src, const HostImage& image) {
+  if (out_of_sight(user_transform, dst, canvas.state().user_clip_rect)) return true;
   const RectI inside = intersect_rect(src, bounds(image));
   RectI sampling_rect = inside;
   add_margin(sampling_rect.x0, sampling_rect.x1, image.size.x);

@@ -8,12 +8,12 @@ namespace {
 
 // Of DeviceN pixels, the colorants that texels of this format hold, and alpha.
 void pick_colorants(const bitmap_image_array& texels, PixelFormat format,
-                    const bitmap_image_array& image, PixelLayout layout, PointI corner) {
+                    const bitmap_image_array& pixels, PixelLayout layout) {
   const int channel = layout.channel_size();
   const int first = format.single_colorant() ? format.selector * channel : 0;
   const int size = format.single_colorant() ? channel : 4 * channel;
   for (int y = 0; y < texels.height(); ++y) {
-    const uint8_t* in = image.row(corner.y + y) + corner.x * layout.pixel_size();
+    const uint8_t* in = pixels.row(y);
     uint8_t* out = texels.row(y);
     for (int x = 0; x < texels.width(); ++x, in += layout.pixel_size()) {
       out = std::copy_n(in + first, size, out);
@@ -135,14 +135,12 @@ bool TextureStages::copy_image(PointI position, const RectI& rect) {
     const PointI size{std::min(area.width(), texture.size().x - int(x)),
                       std::min(area.height(), texture.size().y - int(y))};
 
-    bitmap_image_array texels;
+    bitmap_image_array texels = storage.image().part(area, layout.pixel_size());
     if (layout.device_n()) {
+      const bitmap_image_array pixels = std::exchange(texels, {});
       if (!texels.alloc(size.x, size.y, GetSizeOfPixelInBytes(texture.pixel_format.type)))
         return false;
-      pick_colorants(texels, texture.pixel_format, storage.image(), layout, {area.x0, area.y0});
-    } else {
-      texels.assign(storage.image().row(area.y0) + area.x0 * layout.pixel_size(), size.x, size.y,
-                    storage.image().stride());
+      pick_colorants(texels, texture.pixel_format, pixels, layout);
     }
     return texture.SetSubImage({int(x), int(y)}, size,
                                {texels.data(), texels.stride(), texture.pixel_format, {}});

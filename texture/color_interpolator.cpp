@@ -2,7 +2,6 @@
 #include "texture/color_interpolator.h"
 
 #include <array>
-#include <cstddef>
 
 #include "platform/channel.h"
 #include "platform/color_conversion.h"
@@ -44,19 +43,11 @@ auto with_texel_type(PixelKind kind, Visit visit) {
 ColorInterpolator::ColorInterpolator(PixelLayout layout, bool process_colors)
     : layout_(layout), process_colors_(process_colors) {}
 
-int ColorInterpolator::record_size() const {
-  if (!layout_.device_n()) return layout_.pixel_size();
-  return layout_.kind == PixelKind::DeviceN8 ? sizeof(DeviceNColor8) : sizeof(DeviceNColor16);
-}
-
 bool ColorInterpolator::take_selector(const void* const colors[3]) {
-  const size_t offset = layout_.kind == PixelKind::DeviceN8 ? offsetof(DeviceNColor8, selector)
-                                                            : offsetof(DeviceNColor16, selector);
-  const auto selector_of = [&](int i) { return static_cast<const uint8_t*>(colors[i])[offset]; };
-  const uint8_t selector = selector_of(0);
-  if (selector != selector_of(1) || selector != selector_of(2)) return false;
-  if (selector >= process_selector ? !process_colors_ : selector >= layout_.colorants) return false;
-  selector_ = selector;
+  const auto selector = [&](int i) { return record_selector(layout_, colors[i]); };
+  if (selector(0) != selector(1) || selector(0) != selector(2)) return false;
+  if (!accepts_color(layout_, process_colors_, colors[0])) return false;
+  selector_ = selector(0);
   return true;
 }
 

@@ -1,7 +1,7 @@
 // The colour source of a triangle with a colour at each vertex.
 #pragma once
 
-#include "pipeline/pixel_layout.h"
+#include "pipeline/color_record.h"
 #include "pipeline/source_unit.h"
 #include "platform/geometry.h"
 
@@ -11,7 +11,7 @@ class ColorInterpolator {
   ColorInterpolator(PixelLayout layout, bool process_colors);
 
   // Of one vertex colour: Pixel_ARGB8, Color_sRGBA8, Pixel_ARGB16 or a DeviceNColor, all straight.
-  int record_size() const;
+  int record_size() const { return color_record_size(layout_); }
 
   // Points are in columns and pixel rows. Refuses, changing nothing, DeviceN colours whose
   // selectors differ or name inks that the framebuffer doesn't have.

@@ -28,10 +28,8 @@ Plane at_pixel_centers(double dx, double dy, double origin) {
 }
 
 // Turns a coordinate that runs from 0 to 1 into the units of the wrap mode.
-Axis owned_axis(const Plane& coordinate, WrapMode wrap, int full_size, int level, int size) {
-  const double unit = wrap == WrapMode::Repeat   ? 1
-                      : wrap == WrapMode::Mirror ? 0.5
-                                                 : double(full_size) / (1 << level);
+Axis owned_axis(const Plane& coordinate, WrapMode wrap, int size) {
+  const double unit = wrap == WrapMode::Repeat ? 1 : wrap == WrapMode::Mirror ? 0.5 : size;
   Axis axis{coordinate * unit, wrap, size};
   axis.edge_tolerance = 0x1p-33;  // As if rounded to 32 binary places, like the periodic modes.
   return axis;
@@ -52,8 +50,8 @@ void Texture_SW::prepare_axes(const Plane& u, const Plane& v) {
   if (owned) {
     const MipLevel& mip = built_level(level);
     sampler_.texels = {TexelForm::Stored, mip.texels, mip.stride};
-    sampler_.u = owned_axis(u, wrap_u, size().x, level, mip.size.x);
-    sampler_.v = owned_axis(v, wrap_v, size().y, level, mip.size.y);
+    sampler_.u = owned_axis(u, wrap_u, mip.size.x);
+    sampler_.v = owned_axis(v, wrap_v, mip.size.y);
   } else {
     sampler_.u = {u, WrapMode::Clamp, size().x};
     sampler_.v = {v, WrapMode::Clamp, size().y};

@@ -70,6 +70,28 @@ inline constexpr typename Type::Caller transparent_texel = [] {
   return texel;
 }();
 
+// Complements the inks of as many texels as fill whole blocks, and tells how many that were. A
+// block is five registers, which every type of texel divides.
+template <class Type>
+int copy_complemented(uint8_t* out, const uint8_t* in, int count) {
+  using Block = std::array<U8x16, 5>;
+  static constexpr auto inks = [] {
+    std::array<typename Type::Caller, sizeof(Block) / sizeof(typename Type::Caller)> texels{};
+    for (auto& texel : texels) texel = transparent_texel<Type>;
+    return texels;
+  }();
+  const Block mask = load<Block>(&inks);
+  const int blocks = count / int(inks.size());
+  for (int block = 0; block < blocks; ++block) {
+#pragma GCC unroll 5
+    for (const U8x16 flip : mask) {
+      store(out, load<U8x16>(in) ^ flip);
+      out += sizeof flip, in += sizeof flip;
+    }
+  }
+  return blocks * int(inks.size());
+}
+
 template <TexelForm form>
 unsigned palette_index(const TexelRows& texels, const uint8_t* row, size_t x) {
   if (form == TexelForm::Index8) return row[x];
@@ -113,10 +135,15 @@ struct TexelReader {
     constexpr bool as_stored =
         form == TexelForm::Stored ||
         (form == TexelForm::Direct && !Type::inks && std::is_same_v<Stored, Caller>);
-    if constexpr (as_stored && step == sizeof(Stored))
+    if (as_stored && step == sizeof(Stored)) {
       std::memmove(out, row + x * step, size_t(count) * step);
-    else
-      for (int i = 0; i < count; ++i, out += step) copy(texels, row, x + i, out);
+      return;
+    }
+    int done = 0;
+    if constexpr (form == TexelForm::Direct && Type::inks && step == sizeof(Stored)) {
+      done = copy_complemented<Type>(out, row + x * step, count);
+    }
+    for (; done < count; ++done) copy(texels, row, x + done, out + ptrdiff_t(done) * step);
   }
 };
 

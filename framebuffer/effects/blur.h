@@ -9,6 +9,11 @@
 // Below this, a pixel's neighbours weigh less than a byte can show.
 constexpr bool is_gaussian_blur_valid(float sigma) { return sigma >= 0.3125f; }
 
+// No pixel further away than this has any weight.
+constexpr double blur_reach(float sigma) {
+  return is_gaussian_blur_valid(sigma) ? 3.0 * sigma + 5 : 0;
+}
+
 // What a blur needs beside its two images.
 struct BlurBuffers {
   Buffer<int32_t> column_sums;

@@ -2,6 +2,7 @@
 #include "framebuffer/effects/layer_effects.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "framebuffer/effects/drop_shadow.h"
@@ -43,6 +44,20 @@ bool LayerEffects::set(LayerEffectList list, PixelLayout layout, PointI size) {
 }
 
 bool LayerEffects::has_image_effect() const { return any_image_effect(steps_); }
+
+RectI LayerEffects::area_read(const RectI& rect, const RectI& bounds) const {
+  double reach = 0;
+  for (const auto& [effect, transform] : steps_) {
+    if (effect.type == LayerEffectType::Bloom) return bounds;  // Its levels lie on the whole layer.
+    if (!is_color_transform(effect.type)) reach += blur_reach(effect.amount);
+    if (effect.type == LayerEffectType::DropShadow) {
+      reach += std::max(std::abs(double(effect.shadow.dx)), std::abs(double(effect.shadow.dy)));
+    }
+  }
+  const auto margin = [&](int room) { return int(std::min<double>(reach, room)); };
+  return {rect.x0 - margin(rect.x0 - bounds.x0), rect.y0 - margin(rect.y0 - bounds.y0),
+          rect.x1 + margin(bounds.x1 - rect.x1), rect.y1 + margin(bounds.y1 - rect.y1)};
+}
 
 void LayerEffects::transform_row_chain(PixelLayout layout, void* dst, const void* src,
                                        int count) const {

@@ -23,6 +23,9 @@ class LayerEffects {
   // Blur, drop shadow and bloom need the whole layer, so `apply`.
   bool has_image_effect() const;
 
+  // The part of a layer within `bounds` that decides what becomes of `rect`.
+  RectI area_read(const RectI& rect, const RectI& bounds) const;
+
   // The list's colour transforms alone, on one row. `dst` and `src` are apart or the same.
   void transform_row_chain(PixelLayout layout, void* dst, const void* src, int count) const;
 

@@ -1,9 +1,9 @@
 // Finds the blend for a kind of pixel and an operation in the arithmetic that serves it.
 #include "pipeline/blend/blend.h"
 
-#include "pipeline/blend/float_blends.h"
-#include "pipeline/blend/integer_blends.h"
-#include "pipeline/blend/linear_blends.h"
+#include "pipeline/blend/float/blends.h"
+#include "pipeline/blend/integer/blends.h"
+#include "pipeline/blend/linear/blends.h"
 
 Blend blend_for(PixelKind kind, BlendOp op) {
   if (kind == PixelKind::RGB8g) return linear_blend_for(op);

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "pipeline/blend/linear_paint_cache.h"
+#include "pipeline/blend/linear/paint_cache.h"
 #include "pipeline/pixel_layout.h"
 #include "platform/modes.h"
 

@@ -77,11 +77,14 @@ void ScanConvexPolygon(const ScanTarget& target, const PointD* device, size_t co
 
 void FillRectangle(const ScanTarget& target, const Affine& to_device, const RectD& user_rect) {
   const auto [x0, y0, x1, y1] = user_rect;
-  const PointD p = to_device({x0, y0}), q = to_device({x1, y1});
   if (!to_device.axis_aligned()) {
-    const PointD corners[] = {p, to_device({x1, y0}), q, to_device({x0, y1})};
+    const PointD corners[] = {to_device({x0, y0}), to_device({x1, y0}), to_device({x1, y1}),
+                              to_device({x0, y1})};
     return ScanConvexPolygon(target, corners, 4);
   }
+  // Each axis by itself: zero times an infinite side would not be a number.
+  const Affine& m = to_device;
+  const PointD p{m.a * x0 + m.c, m.e * y0 + m.f}, q{m.a * x1 + m.c, m.e * y1 + m.f};
   if (!is_number(p) || !is_number(q)) return;
 
   const RectI& clip = target.clip;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "pipeline/lanes.h"
 #include "rasterizer/scan/batch.h"
@@ -94,8 +95,44 @@ void walk_columns(PointD p, PointD q, bool draw_start, bool draw_end, Plot plot)
   if (ends_in_row_before || draw_end) plot(last.x, ends_in_row_before ? last.y - step_y : last.y);
 }
 
-void StepLine(PointBatch& batch, const RectI clip, PointD p, PointD q, bool cap_start,
-              bool cap_end) {
+// The pixels of thin segments. At a joint both segments may turn down the pixel that holds it; it
+// is drawn all the same where the line would break without it.
+class Trail {
+ public:
+  explicit Trail(RecordSink& sink) : batch_(sink) {}
+
+  void plot(PixelPoint pixel) {
+    lead_to(pixel);
+    if (!first_) first_ = pixel;
+    batch_.push(last_ = pixel);
+  }
+
+  void pass_joint(PointD joint, const RectI& clip) {
+    if (!(joint.x >= clip.x0 && joint.x < clip.x1 && joint.y >= clip.y0 && joint.y < clip.y1))
+      return joint_.reset();
+    const PixelPoint pixel{int(joint.x), int(joint.y)};
+    lead_to(pixel);
+    if (first_) joint_ = pixel;
+  }
+
+  void close() {
+    if (first_) lead_to(*first_);
+  }
+
+ private:
+  void lead_to(PixelPoint next) {
+    if (!joint_) return;
+    if (std::abs(next.x - last_.x) > 1 || std::abs(next.y - last_.y) > 1)
+      batch_.push(last_ = *joint_);
+    joint_.reset();
+  }
+
+  PointBatch batch_;
+  std::optional<PixelPoint> first_, joint_;
+  PixelPoint last_{};
+};
+
+void StepLine(Trail& trail, const RectI clip, PointD p, PointD q, bool cap_start, bool cap_end) {
   const RectD box{double(clip.x0), double(clip.y0), just_below(clip.x1), just_below(clip.y1)};
   if (!ClipLineSegment(p, q, box, NearLine{p, q}) || p == q) return;
 
@@ -108,11 +145,11 @@ void StepLine(PointBatch& batch, const RectI clip, PointD p, PointD q, bool cap_
   // Rounding can take the walk a hair beyond an end's row, and so out of the clip rectangle.
   if (std::abs(delta.x) > std::abs(delta.y)) {
     walk_columns(p, q, draw_start, draw_end, [&](int x, int y) {
-      batch.push({x, std::clamp(y, clip.y0, clip.y1 - 1)});
+      trail.plot({x, std::clamp(y, clip.y0, clip.y1 - 1)});
     });
   } else {
     walk_columns({p.y, p.x}, {q.y, q.x}, draw_start, draw_end, [&](int y, int x) {
-      batch.push({std::clamp(x, clip.x0, clip.x1 - 1), y});
+      trail.plot({std::clamp(x, clip.x0, clip.x1 - 1), y});
     });
   }
 }
@@ -121,7 +158,7 @@ void StepLine(PointBatch& batch, const RectI clip, PointD p, PointD q, bool cap_
 class Pen {
  public:
   Pen(const ScanTarget& target, const Affine& user_transform, const LineStyle& style)
-      : target_(target), transform_(user_transform), style_(style), batch_(target.sink) {}
+      : target_(target), transform_(user_transform), style_(style), trail_(target.sink) {}
 
   // An end is joined if another segment goes on from it.
   void draw(PointD from, bool start_joined, PointD to, bool end_joined) {
@@ -136,8 +173,14 @@ class Pen {
       for (PointD& corner : corners) corner.y *= target_.sub_scanlines;
       ScanConvexPolygon(target_, corners, 4);
     } else if (style_.processor.AdjustCaps(ends, cap_start, cap_end)) {
-      StepLine(batch_, target_.clip, ends[0], ends[1], start_joined, end_joined);
+      StepLine(trail_, target_.clip, ends[0], ends[1], start_joined, end_joined);
+      if (end_joined) trail_.pass_joint(ends[1], target_.clip);
     }
+  }
+
+  void close(PointD last, PointD first) {
+    draw(last, true, first, true);
+    trail_.close();
   }
 
  private:
@@ -151,7 +194,7 @@ class Pen {
   const ScanTarget& target_;
   const Affine& transform_;
   const LineStyle& style_;
-  PointBatch batch_;
+  Trail trail_;
 };
 
 }  // namespace
@@ -169,5 +212,5 @@ void DrawPolyline(const ScanTarget& target, const Affine& user_transform, const 
   for (uint32_t i = 1; i < count; ++i) {
     pen.draw(points[i - 1], loop || i > 1, points[i], loop || i < count - 1);
   }
-  if (loop) pen.draw(points[count - 1], true, points[0], true);
+  if (loop) pen.close(points[count - 1], points[0]);
 }

@@ -128,7 +128,9 @@ TEST(Inks, ARecordMustNameWhatIsThere) {
   Host host({1, 1}, {ColorModel::DeviceN, DepthKind::Bits8, 0, 5});
   const DeviceNColor8 spot{{9, 9, 9, 200}, 255, 4}, beyond{{0, 0, 0, 1}, 255, 5},
       process{{1, 2, 3, 4}, 255, 255};
-  EXPECT_TRUE(host->SetForegroundColor(&spot));
+  DeviceNColor8 first;
+  host->GetForegroundColor(&first);
+  EXPECT_TRUE(host->SetForegroundColor(&first) && host->SetForegroundColor(&spot));
   host->FillRectangle({0, 0, 1, 1});
   for (const DeviceNColor8& refused : {beyond, process}) {
     EXPECT_FALSE(host->SetForegroundColor(&refused) || host->SetBackgroundColor(&refused));
@@ -163,7 +165,7 @@ TEST(Inks, MoreOfThemKeepSamplesClipAndColors) {
   EXPECT_FALSE(host->SetChannelCount(3, wider.data()) || host->SetChannelCount(32, wider.data()) ||
                host->SetChannelCount(5, nullptr));
   ASSERT_TRUE(host->SetChannelCount(5, wider.data()));
-  host->FillRectangle({0, 0, 2, 1});  // The first colour, bare paper, which no setter would take.
+  host->FillRectangle({0, 0, 2, 1});  // The first colour, bare paper in process inks.
   host->Resolve(nullptr, false);
   EXPECT_EQ(wider, (Bytes{155, 255, 155, 155, 155, 100, 0, 0, 0, 0, 0, 255}));
   EXPECT_EQ(host->GetImageArray()->stride(), 12);

@@ -38,6 +38,17 @@ TEST(Images, LandWhereTheyShouldAndAreCutToWhatExists) {
   });
 }
 
+TEST(Images, LongRowsOfInksArriveAsTheyAre) {
+  for (FrameBufferFormat format : {cmyk8, inks16}) {
+    std::vector<Rgba> row(43);
+    for (int x = 0; x < 43; ++x) row[x] = {x, 2 * x, 100 - x, 200 + x};
+    Host host({43, 1}, format);
+    host->SetBlendOp(BlendOp::copy);
+    draw(host, {0, 0, 43, 1}, {0, 0, 43, 1}, {43, 1}, row);
+    for (int x = 0; x < 43; ++x) EXPECT_EQ(host.at(x, 0), row[x]);
+  }
+}
+
 TEST(Images, TurnWithTheTransformAndLeaveTheStagesAlone) {
   Host host({3, 2}, at_level(rgb8, 4));
   host.texture({1, 1}, {blue});
@@ -85,6 +96,16 @@ TEST(Images, MinifiedOnesAreAveragedWhateverCameBefore) {
         used = std::move(host.rasterizer);
       },
       {0});
+}
+
+TEST(Images, AMinifiedOneOfOddSizeKeepsItsPlace) {
+  std::vector<Rgba> ends(255, black);
+  std::fill_n(ends.begin(), 16, white);
+  std::fill_n(ends.rbegin(), 16, white);
+  Host host({16, 1});
+  host->ScaleTransform(16 / 255.0, 1);
+  draw(host, {0, 0, 255, 1}, {0, 0, 255, 1}, {255, 1}, ends);
+  EXPECT_EQ(host.picture(), "?..............?");
 }
 
 TEST(Images, AMinifiedBitmapMayStartWithinAByte) {

@@ -99,6 +99,38 @@ TEST(Layers, EffectsRunInOrderOnALayerOfAnySize) {
   }
 }
 
+TEST(Layers, APartLooksAsItDoesInTheWhole) {
+  using Type = LayerEffectType;
+  LayerEffect bloom = effect(Type::Bloom, 0.5f);
+  bloom.bloom = {1, 0.2f};
+  const std::vector<LayerEffect> lists[] = {
+      {effect(Type::GaussianBlur, 2)},
+      {effect(Type::GaussianBlur, 2.4f)},
+      {effect(Type::GaussianBlur, 9)},
+      {bloom},
+      {effect(Type::DropShadow, 1, {-17, 9}), effect(Type::Sepia, 0),
+       effect(Type::GaussianBlur, 3)}};
+  Host layer({90, 80}, at_level(rgb8, 2));
+  layer.clear(nothing);
+  for (int i = 0; i < 60; ++i) {
+    const double x = i * 37 % 87, y = i * 53 % 77;
+    layer.fill({x, y, x + 5.5, y + 7.5}, {4 * i, 255 - 4 * i, 255, 255});
+  }
+  for (const auto& list : lists) {
+    Host whole({90, 80}), parts({90, 80});
+    for (Host* host : {&whole, &parts}) {
+      (*host)->SetPixelSource(layer.rasterizer.get());
+      set_effects(*host, list);
+    }
+    whole->DrawPixelSource({}, {0, 0, 90, 80}, BlendOp::copy, 1);
+    for (int y = 0; y < 80; y += 16) {
+      for (int x = 0; x < 90; x += 13)
+        parts->DrawPixelSource({x, y}, {x, y, x + 13, y + 16}, BlendOp::copy, 1);
+    }
+    EXPECT_TRUE(parts.memory == whole.memory) << "list " << &list - lists;
+  }
+}
+
 TEST(Layers, MustHaveTheSameKindOfPixel) {
   Host host({1, 1}, cmyk8), layer({1, 1}, cmyk8), deeper({1, 1}, inks16);
   std::unique_ptr<Rasterizer> unattached{CreateRasterizer()};

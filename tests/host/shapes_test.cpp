@@ -1,7 +1,9 @@
 // Each family of shapes, from the host's call to the pixels.
 
 #include <climits>
+#include <cmath>
 #include <functional>
+#include <random>
 
 #include "tests/host/host.h"
 
@@ -83,6 +85,8 @@ TEST(Shapes, HugeOnesPaintWhatIsVisible) {
     host.use(green);
     host->FillTriangles(left_half, 3);
     EXPECT_EQ(host.picture(), "GR GR");
+    host.fill({-INFINITY, 1, INFINITY, INFINITY}, blue);
+    EXPECT_EQ(host.picture(), "GR BB");
   }
 }
 
@@ -159,6 +163,31 @@ TEST(Shapes, LinesAreOnePixelWide) {
     host->DrawPolyline(ends, 2, false);
     EXPECT_EQ(host.picture(), "...... .RRRR. ......");
   });
+}
+
+TEST(Shapes, ThinPolylinesDoNotBreakAtTheirJoints) {
+  std::mt19937 random;
+  const auto fraction = [&] { return random() * 0x1p-32; };
+  for (int round = 0; round < 600; ++round) {
+    std::vector<PointD> ring(8 + random() % 200);
+    const PointD centre{15 + fraction(), 15 + fraction()};
+    const double radius = 6 + 7 * fraction(), start = 7 * fraction();
+    for (size_t i = 0; i < ring.size(); ++i) {
+      const double angle = start + 6.283185307 * i / ring.size();
+      ring[i] = centre + PointD{std::cos(angle), std::sin(angle)} * radius;
+    }
+    Host host({32, 32});
+    host->DrawPolyline(ring.data(), uint32_t(ring.size()), true);
+
+    // Black that spreads from the middle must not get out.
+    std::string picture = host.picture();
+    const std::function<bool(int)> gets_out = [&](int at) {
+      if (std::exchange(picture[at], '#') != '.') return false;
+      return at < 33 || at % 33 == 0 || gets_out(at - 33) || gets_out(at - 1) ||
+             (at < 31 * 33 && gets_out(at + 33)) || gets_out(at + 1);
+    };
+    ASSERT_FALSE(gets_out(15 * 33 + 15)) << round;
+  }
 }
 
 TEST(Masks, AreCutToTheClipRectAndIgnoreTheTransform) {

@@ -1,6 +1,6 @@
 // The single-precision blends: bit for bit against the scalar steps, and within rounding of the
 // textbook's blend functions in double precision.
-#include "pipeline/blend/float_blends.h"
+#include "pipeline/blend/float/blends.h"
 
 #include "tests/pipeline/blend_harness.h"
 #include "tests/pipeline/float_reference.h"

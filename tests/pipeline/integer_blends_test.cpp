@@ -1,5 +1,5 @@
 // The integer blends against their reference, and against results worked out by hand.
-#include "pipeline/blend/integer_blends.h"
+#include "pipeline/blend/integer/blends.h"
 
 #include "tests/pipeline/blend_harness.h"
 #include "tests/pipeline/integer_reference.h"

@@ -1,4 +1,4 @@
-#include "pipeline/blend/linear_blends.h"
+#include "pipeline/blend/linear/blends.h"
 
 #include <gtest/gtest.h>
 

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <vector>
 
-#include "pipeline/blend/linear_blends.h"
+#include "pipeline/blend/linear/blends.h"
 #include "pipeline/pipeline.h"
 #include "platform/color_conversion.h"
 

@@ -3,7 +3,7 @@
 // s and d are the paint's and the destination's colours, a and b their alphas. Nothing is clamped
 // here, since the encoding tables saturate. Pixels go one at a time: SSE2 has no look-up for
 // lanes, and filling and emptying them eats most of what they would save.
-#include "pipeline/blend/linear_blends.h"
+#include "pipeline/blend/linear/blends.h"
 
 #include <algorithm>
 
@@ -80,12 +80,11 @@ struct MultiplyAtop : Operation {
   static int color(int s, int d, int a, int) { return lin_mul(d, s + one - a); }
 };
 
-void copy_solid(BlendContext&, void* dst, const void* paint, int count) {
-  const Color_sRGBA8 pixel = g_ConvertColorValue.encode(load<Color_scRGBA16>(paint));
-  const U32x4 four = U32x4{} + load<uint32_t>(&pixel);
-  auto* pixels = static_cast<Color_sRGBA8*>(dst);
-  for (; count >= 4; count -= 4, pixels += 4) store(pixels, four);
-  std::fill_n(pixels, count, pixel);
+// Once encoded, the pixel is four bytes like any other.
+void copy_solid(BlendContext& context, void* dst, const void* paint, int count) {
+  AnyPixel pixel;
+  store(&pixel, g_ConvertColorValue.encode(load<Color_scRGBA16>(paint)));
+  blend_for(PixelKind::RGB8, BlendOp::copy).solid(context, dst, &pixel, count);
 }
 
 void copy_row(BlendContext&, void* dst, const void* paint, int count) {

@@ -1,8 +1,8 @@
 // The one loop of all single-precision blends: a recipe, applied to four pixels at a time.
 #pragma once
 
-#include "pipeline/blend/float_quads.h"
-#include "pipeline/blend/float_recipes.h"
+#include "pipeline/blend/float/quads.h"
+#include "pipeline/blend/float/recipes.h"
 
 namespace float_blend {
 

@@ -1,6 +1,6 @@
 // Discs and rings.
 #include "rasterizer/scan/circle.h"
-#include "tests/rasterizer/scan_canvas.h"
+#include "tests/rasterizer/scan/sample_grid.h"
 
 namespace scan_test {
 namespace {

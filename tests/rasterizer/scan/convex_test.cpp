@@ -4,7 +4,7 @@
 
 #include "rasterizer/scan/convex.h"
 #include "rasterizer/scan/triangles.h"
-#include "tests/rasterizer/scan_canvas.h"
+#include "tests/rasterizer/scan/sample_grid.h"
 
 namespace scan_test {
 namespace {

@@ -5,7 +5,7 @@
 // as colours, with s = a and d = b, unless it says otherwise. Colours may exceed their alphas.
 #pragma once
 
-#include "pipeline/blend/integer_arithmetic.h"
+#include "pipeline/blend/integer/arithmetic.h"
 
 namespace integer_blend {
 

@@ -6,7 +6,7 @@
 #include <type_traits>
 
 #include "pipeline/blend/blend.h"
-#include "pipeline/blend/integer_operations.h"
+#include "pipeline/blend/integer/operations.h"
 
 namespace integer_blend {
 

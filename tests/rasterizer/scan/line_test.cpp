@@ -1,6 +1,6 @@
 // Thin and wide lines.
 #include "rasterizer/scan/line.h"
-#include "tests/rasterizer/scan_canvas.h"
+#include "tests/rasterizer/scan/sample_grid.h"
 
 namespace scan_test {
 namespace {

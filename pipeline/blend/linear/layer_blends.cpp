@@ -5,7 +5,7 @@
 // last unit. The encoding tables saturate what leaves the range.
 #include <cstring>
 
-#include "pipeline/blend/linear_blends.h"
+#include "pipeline/blend/linear/blends.h"
 #include "pipeline/lanes.h"
 #include "platform/channel.h"
 #include "platform/color_conversion.h"

@@ -1,7 +1,7 @@
 // Polygon sets, linear paths and segment paths.
-#include "rasterizer/scan/convex.h"
 #include "rasterizer/scan/path.h"
-#include "tests/rasterizer/scan_canvas.h"
+#include "rasterizer/scan/convex.h"
+#include "tests/rasterizer/scan/sample_grid.h"
 
 namespace scan_test {
 namespace {

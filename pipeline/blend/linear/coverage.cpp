@@ -2,7 +2,7 @@
 // coverage masks then keep their weight on dark and on light ground.
 #include <algorithm>
 
-#include "pipeline/blend/linear_blends.h"
+#include "pipeline/blend/linear/blends.h"
 #include "platform/channel.h"
 #include "platform/color_conversion.h"
 

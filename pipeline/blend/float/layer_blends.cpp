@@ -1,8 +1,8 @@
 // The single-precision blends for layers.
 #include <utility>
 
-#include "pipeline/blend/float_blends.h"
-#include "pipeline/blend/float_kernel.h"
+#include "pipeline/blend/float/blends.h"
+#include "pipeline/blend/float/kernel.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 
 #include <type_traits>
 
-#include "pipeline/blend/float_non_separable.h"
-#include "pipeline/blend/float_terms.h"
+#include "pipeline/blend/float/non_separable.h"
+#include "pipeline/blend/float/terms.h"
 #include "pipeline/pixel_layout.h"
 #include "platform/channel.h"
 #include "platform/modes.h"

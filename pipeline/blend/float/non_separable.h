@@ -4,7 +4,7 @@
 
 #include <array>
 
-#include "pipeline/blend/float_terms.h"
+#include "pipeline/blend/float/terms.h"
 
 namespace float_blend {
 

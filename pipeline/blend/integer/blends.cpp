@@ -1,7 +1,7 @@
 // Joins the integer operations with the loops, for each kind of pixel. Copies take short cuts.
-#include "pipeline/blend/integer_blends.h"
+#include "pipeline/blend/integer/blends.h"
 
-#include "pipeline/blend/integer_loops.h"
+#include "pipeline/blend/integer/loops.h"
 
 namespace integer_blend {
 namespace {

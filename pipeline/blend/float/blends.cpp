@@ -1,9 +1,9 @@
 // The single-precision blends for drawing.
-#include "pipeline/blend/float_blends.h"
+#include "pipeline/blend/float/blends.h"
 
 #include <utility>
 
-#include "pipeline/blend/float_kernel.h"
+#include "pipeline/blend/float/kernel.h"
 
 namespace {
 
