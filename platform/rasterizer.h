@@ -166,7 +166,8 @@ class Rasterizer {
                                          uint32_t count) = 0;
   virtual void FillTexturedTriangleFan(const QelPointZ* points, const float* uv,
                                        uint32_t count) = 0;
-  // RGB of 8 bits only: the foreground colour, as bright as each triangle faces the light.
+  // RGB of 8 bits only: the foreground colour, as bright as each triangle faces the light. Here z
+  // gives the normal, not the depth.
   virtual void FillLitTriangles(const QelPointZ* points, uint32_t count) = 0;
   virtual void SetLightParams(const QelPointZ& direction, float factor) {
     light_ = {{float(direction.x), float(direction.y), float(direction.z)}, factor};
@@ -199,6 +200,7 @@ class Rasterizer {
 
   virtual bool SetActiveTextureStage(int stage) = 0;
   virtual bool SetTextureCombineMode(CombineMode mode) = 0;
+  // The ramp runs from distance *focus to distance 1 from the origin of the texture's space.
   virtual Texture* CreateGradientTexture(GradientMode mode, const float* focus, PixelFormat format,
                                          const void* ramp, int count) = 0;
   virtual bool SetTextureGradientFocus(const float* focus) = 0;

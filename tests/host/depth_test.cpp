@@ -79,6 +79,9 @@ TEST(Groups, PaintEachSampleOnce) {
     Host host({3, 1}, format);
     const QelPointZ near[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}};
     const float uv[8] = {};
+    host->EnableDepth();  // What this leaves in the plane must not hold a group back.
+    host->SetDepthValue(5);
+    host->FillDepthRect({0, 0, 3, 1}, 0);
     host->BeginOverlapFreeGroup();
     host.fill({0, 0, 2, 1}, half_white);
     host.fill({1, 0, 3, 1}, half_white);
