@@ -51,6 +51,9 @@ inline U8x16 interleave_high(U8x16 x, U8x16 y) {
 inline U16x8 interleave_low(U16x8 x, U16x8 y) {
   return U16x8(_mm_unpacklo_epi16(bits(x), bits(y)));
 }
+inline U16x8 interleave_high(U16x8 x, U16x8 y) {
+  return U16x8(_mm_unpackhi_epi16(bits(x), bits(y)));
+}
 
 // Takes the lanes as signed and saturates them at 0 and 255.
 inline U8x16 narrow(U16x8 low, U16x8 high) {

@@ -86,11 +86,14 @@ inline Products16 operator+(Products16 x, Products16 y) {
   return {add_saturated(add_saturated(x.high_bits, y.high_bits), carry), x.low_bits + y.low_bits};
 }
 
-// Divided by the maximum, rounded to nearest and saturated.
-inline Bytes rounded(Products8 x) {
-  const __m128i halves = bits(narrow(div255(x.even), div255(x.odd)));
+// From signed lanes.
+inline Bytes saturated(U16x8 even, U16x8 odd) {
+  const __m128i halves = bits(narrow(even, odd));
   return {U8x16(_mm_unpacklo_epi8(halves, _mm_shuffle_epi32(halves, 0xEE)))};
 }
+
+// Divided by the maximum, rounded to nearest and saturated.
+inline Bytes rounded(Products8 x) { return saturated(div255(x.even), div255(x.odd)); }
 
 inline U16x8 rounded(Products16 x) {
   return div65535(x.high_bits, x.low_bits) | at_most(U16x8{} + 0xFFFE, x.high_bits);
@@ -101,5 +104,21 @@ inline Bytes product(Bytes x, Bytes y) {
 }
 
 inline U16x8 product(U16x8 x, U16x8 y) { return mul16(x, y); }
+
+// For a formula that needs negative numbers: it gets the bytes in signed lanes, half at a time.
+template <class Formula, class... Operands>
+Bytes with_signs(Formula formula, Operands... x) {
+  return saturated(U16x8(formula(I16x8(x.even)...)), U16x8(formula(I16x8(x.odd)...)));
+}
+
+// (p·q + r·s) / 255, rounded. No quotient comes near enough to a half for single precision to err.
+inline I16x8 signed_products(I16x8 p, I16x8 q, I16x8 r, I16x8 s) {
+  const auto quotients = [&](U16x8 (*half)(U16x8, U16x8)) {
+    const I32x4 sums =
+        multiply_add(I16x8(half(U16x8(p), U16x8(r))), I16x8(half(U16x8(q), U16x8(s))));
+    return bits(round_to_int(to_float(sums) * (1.0f / 255)));
+  };
+  return I16x8(_mm_packs_epi32(quotients(interleave_low), quotients(interleave_high)));
+}
 
 }  // namespace integer_blend

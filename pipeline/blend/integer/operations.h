@@ -72,14 +72,13 @@ V difference(V s, V d, V a, V b, Roles<V> roles) {
   return rounded(times(s, ~b) + times(d, ~a) + (sb - da) + (da - sb));
 }
 
-// s(1 − b + 2d) + d(1 − a) where 2d ≤ b, else 1 − ((1 − s)(1 − d) + (b − d)(a − s))
+// d + s(1 − b) + (2s − a)·min(d, b − d)
 template <class V>
-V overlay(V s, V d, V a, V b, Roles<V>) {
-  const V dark = at_most(d, sub_saturated(b, d)), light = ~dark;
-  const auto first = times(s ^ light, select(dark, ~b + d + d, ~d));
-  const V u = b & light, v = s | dark;  // Both second terms are (u − d)(a − v).
-  const V x = distance(u, d), y = distance(a, v), negative = at_most(u, d) ^ at_most(a, v);
-  return rounded(first + times(x & ~negative, y) - times(x & negative, y)) ^ light;
+V overlay(V paint, V under, V paint_alpha, V under_alpha, Roles<V>) {
+  const auto formula = [](I16x8 s, I16x8 d, I16x8 a, I16x8 b) {
+    return d + signed_products(s, b ^ 255, s + s - a, min(d, b - d));
+  };
+  return with_signs(formula, paint, under, paint_alpha, under_alpha);
 }
 
 // overlay, with paint and destination exchanged
