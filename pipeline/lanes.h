@@ -12,6 +12,7 @@ using U16x8 = uint16_t __attribute__((vector_size(16)));
 using I16x8 = int16_t __attribute__((vector_size(16)));
 using U32x4 = uint32_t __attribute__((vector_size(16)));
 using I32x4 = int32_t __attribute__((vector_size(16)));
+using U64x2 = uint64_t __attribute__((vector_size(16)));
 using F32x4 = float __attribute__((vector_size(16)));
 
 template <class Lanes>
@@ -89,6 +90,9 @@ inline U16x8 max(U16x8 x, U16x8 y) { return y + sub_saturated(x, y); }
 // Where either is not a number, these give y.
 inline F32x4 min(F32x4 x, F32x4 y) { return _mm_min_ps(x, y); }
 inline F32x4 max(F32x4 x, F32x4 y) { return _mm_max_ps(x, y); }
+
+// Within 0 and `most`; what is not a number becomes 0.
+inline F32x4 limited_to(F32x4 v, F32x4 most) { return min(max(v, F32x4{}), most); }
 
 inline F32x4 splat(float value) { return _mm_set1_ps(value); }
 inline F32x4 absolute(F32x4 v) { return F32x4(I32x4(v) & 0x7FFFFFFF); }

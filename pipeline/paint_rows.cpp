@@ -6,21 +6,17 @@
 #include <cstring>
 #include <type_traits>
 
+#include "pipeline/blend/integer/arithmetic.h"
 #include "pipeline/lanes.h"
 #include "platform/channel.h"
 #include "platform/color_conversion.h"
 
 namespace {
 
-// p·q + r·s in 32 bits; beyond them the high half saturates.
-struct ProductSum {
-  ProductSum(U16x8 p, U16x8 q, U16x8 r, U16x8 s) : low(p * q + r * s) {
-    const U16x8 carry = U16x8(low < p * q) & 1;
-    high = add_saturated(multiply_high(p, q) + carry, multiply_high(r, s));
-  }
-
-  U16x8 low, high;
-};
+// p·q + r·s in 32 bits, saturated.
+integer_blend::Products16 wide_sum(U16x8 p, U16x8 q, U16x8 r, U16x8 s) {
+  return integer_blend::times(p, q) + integer_blend::times(r, s);
+}
 
 // Sixteen channels: four RGB pixels.
 using Quad = std::array<U16x8, 2>;
@@ -64,11 +60,8 @@ struct Words {
 
   static U16x8 factors(const uint8_t* coverage) { return Bytes::factors(coverage) * 257; }
   static U16x8 times(U16x8 x, U16x8 y) { return mul16(x, y); }
-  // Rounds as mul16 does.
   static U16x8 sum_of_products(U16x8 p, U16x8 q, U16x8 r, U16x8 s) {
-    const ProductSum sum(p, q, r, s);
-    const U16x8 high = add_saturated(sum.high, sum.low >> 15);
-    return add_saturated(high, U16x8(I16x8(sum.low) > I16x8(high ^ 0x7FFF)) & 1);
+    return rounded(wide_sum(p, q, r, s));
   }
 };
 
@@ -86,8 +79,8 @@ struct Linear : Words {
   }
   // (p·q + r·s + 8192) >> 13, which may overshoot: the blend saturates.
   static U16x8 sum_of_products(U16x8 p, U16x8 q, U16x8 r, U16x8 s) {
-    const ProductSum sum(p, q, r, s);
-    return (sum.high << 3 | sum.low >> 13) + 1;
+    const auto [high, low] = wide_sum(p, q, r, s);
+    return (high << 3 | low >> 13) + 1;
   }
 };
 
@@ -280,7 +273,6 @@ void unpremultiply_paint(uint8_t* paint, int count) {
   for (int i = 0; i < count; ++i, paint += sizeof(Pixel_ARGB8)) {
     const uint8_t alpha = paint[3];
     if (alpha == 0 || alpha == 255) continue;
-    const float factor = 255.0f / alpha;
-    for (int c = 0; c < 3; ++c) paint[c] = uint8_t(std::min(paint[c], alpha) * factor + 0.5f);
+    for (int c = 0; c < 3; ++c) paint[c] = unpremultiplied(paint[c], alpha);
   }
 }

@@ -25,7 +25,7 @@ class SlopingDepths {
   SlopingDepths(uint16_t, const DepthSlope* slope, float x, int y)
       : step_(std::clamp(slope->step, -range, range)), offsets_{0, step_, 2 * step_, 3 * step_} {
     const F32x4 start = splat(x * slope->dz_dx + float(y) * slope->dz_dy + slope->z0);
-    z_ = round_to_int(min(max(start, splat(0)), splat(65535 << fraction_bits)))[0];
+    z_ = round_to_int(limited_to(start, splat(65535 << fraction_bits)))[0];
   }
 
   U16x8 next() {

@@ -2,6 +2,7 @@
 // light, where 8192 is 1.0.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <limits>
 
@@ -18,3 +19,8 @@ constexpr Channel product(uint32_t x, uint32_t y) {
 }
 
 constexpr uint8_t mul8(uint32_t x, uint32_t y) { return product<uint8_t>(x, y); }
+
+// The straight form of a premultiplied byte, for an alpha above 0.
+constexpr uint8_t unpremultiplied(uint8_t value, uint8_t alpha) {
+  return uint8_t(std::min(value, alpha) * (255.0f / alpha) + 0.5f);
+}

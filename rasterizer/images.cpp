@@ -141,17 +141,16 @@ bool ImageDrawer::draw_resampled(Canvas& canvas, const Affine& user_transform, c
 bool ImageDrawer::open_window(Window& window, const HostImage& image, const RectI& sampling_rect) {
   window = {image.source, sampling_rect};
   SourceImage& source = window.source;
-  if (source.source_format.type == enumPixelFormat::None) source.source_format = source.format;
   if (image.premultiplied) return true;
 
-  if (source.source_format.indexed()) {
+  if (source.format_of_pixels().indexed()) {
     source.palette_count = std::min(source.palette_count, 65536);  // No index reaches further.
     if (!source.palette || source.palette_count <= 0 ||
         !palette_.Alloc(source.format.type, {source.palette_count, 1}))
       return false;
     palette_.Copy(source.palette, 0, {0, 0, source.palette_count, 1});
     source.palette = palette_.image().data();
-  } else if (source.source_format == source.format) {  // The texture refuses any other.
+  } else if (source.format_of_pixels() == source.format) {  // The texture refuses any other.
     if (!temp_image_.Alloc(source.format.type, sampling_rect.size())) return false;
     temp_image_.Copy(source.pixels, source.stride, sampling_rect);
     source.pixels = temp_image_.image().data();
@@ -177,12 +176,7 @@ Texture_SW* ImageDrawer::upload_with_mip_levels(const Window& window) {
   if (!texture || texture->pixel_format != window.source.format)
     texture = CreateTextureForFormat(rect.size(), window.source.format, true);
 
-  SourceImage block = window.source;
-  const bool bits = block.source_format.type == enumPixelFormat::Index1;
-  const ptrdiff_t column =
-      bits ? rect.x0 / 8 : ptrdiff_t{rect.x0} * GetSizeOfPixelInBytes(block.source_format.type);
-  block.pixels = static_cast<const uint8_t*>(block.pixels) + rect.y0 * block.stride + column;
-  block.first_bit = bits ? rect.x0 % 8 : 0;
+  const SourceImage block = window.source.starting_at({rect.x0, rect.y0});
   return texture && texture->SetSize(rect.size()) && texture->SetSubImage({}, rect.size(), block)
              ? texture.get()
              : nullptr;

@@ -2,11 +2,11 @@
 // files beside this one.
 
 #include "platform/rasterizer.h"
-#include "rasterizer/blocks.h"
 #include "rasterizer/canvas.h"
 #include "rasterizer/clip_levels.h"
 #include "rasterizer/depth_groups.h"
 #include "rasterizer/images.h"
+#include "rasterizer/masks_and_layers.h"
 #include "rasterizer/scan/convex.h"
 #include "rasterizer/scan/path.h"
 #include "rasterizer/shapes.h"

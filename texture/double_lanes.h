@@ -8,7 +8,6 @@
 namespace sampling {
 
 using F64x2 = double __attribute__((vector_size(16)));
-using U64x2 = uint64_t __attribute__((vector_size(16)));
 
 // Where either is not a number, these give y.
 inline F64x2 at_most(F64x2 x, double y) { return _mm_min_pd(x, _mm_set1_pd(y)); }

@@ -19,13 +19,9 @@ int last_level_of(PointI size, bool mip_levels) {
   return mip_levels ? 31 - __builtin_clz(std::max(size.x, size.y)) : 0;
 }
 
-PixelFormat format_of_pixels(const SourceImage& image) {
-  return image.source_format.type == enumPixelFormat::None ? image.format : image.source_format;
-}
-
 // Nothing if the pixels are neither colours of the image's format nor indices.
 std::optional<TexelRows> texel_rows(const SourceImage& image) {
-  const PixelFormat format = format_of_pixels(image);
+  const PixelFormat format = image.format_of_pixels();
   if (format != image.format && !format.indexed()) return {};
   const TexelForm form = format.type == enumPixelFormat::Index1    ? TexelForm::Index1
                          : format.type == enumPixelFormat::Index8  ? TexelForm::Index8
@@ -37,14 +33,6 @@ std::optional<TexelRows> texel_rows(const SourceImage& image) {
                    image.palette,
                    unsigned(image.palette_count),
                    image.first_bit};
-}
-
-void move_origin(TexelRows& texels, PointI to, int pixel_size) {
-  texels.pixels = texels.row(to.y) + ptrdiff_t(to.x) * pixel_size;
-  if (texels.form != TexelForm::Index1) return;
-  const int64_t bit = int64_t(texels.first_bit) + to.x;
-  texels.pixels += bit >> 3;
-  texels.first_bit = bit & 7;
 }
 
 }  // namespace
@@ -105,7 +93,7 @@ void Texture_SW::fill_guards() {
 
 bool Texture_SW::accepts(const SourceImage& image) const {
   return image.format.type == pixel_format.type &&
-         (!format_of_pixels(image).indexed() || (image.palette && image.palette_count > 0));
+         (!image.format_of_pixels().indexed() || (image.palette && image.palette_count > 0));
 }
 
 bool Texture_SW::SetSubImage(PointI position, PointI image_size, const SourceImage& image) {
@@ -141,8 +129,8 @@ bool Texture_SW::GetImage(void* dst, ptrdiff_t stride) const {
 }
 
 bool Texture_SW::InitImage(const RectI& rect, const PointI* origin, const SourceImage& image) {
-  const auto texels = texel_rows(image);
-  if (!accepts(image) || !VERIFY(texels.has_value(), "Invalid pixel format")) return false;
+  if (!accepts(image) || !VERIFY(texel_rows(image).has_value(), "Invalid pixel format"))
+    return false;
   const int64_t width = int64_t(rect.x1) - rect.x0, height = int64_t(rect.y1) - rect.y0;
   if (rect.empty() || std::max(width, height) > max_side) return false;
 
@@ -154,12 +142,8 @@ bool Texture_SW::InitImage(const RectI& rect, const PointI* origin, const Source
   content_ = origin ? Content::ReferencedAtOffset : Content::Referenced;
   setup_valid = false;
 
-  sampler_.texels = *texels;
-  if (origin)
-    sampler_.image_origin = *origin;
-  else
-    move_origin(sampler_.texels, {rect.x0, rect.y0},
-                GetSizeOfPixelInBytes(format_of_pixels(image).type));
+  sampler_.texels = *texel_rows(origin ? image : image.starting_at({rect.x0, rect.y0}));
+  if (origin) sampler_.image_origin = *origin;
   return true;
 }
 

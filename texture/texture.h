@@ -12,6 +12,7 @@
 #include "platform/pixel_format.h"
 #include "texture/mip_level.h"
 #include "texture/sampler.h"
+#include "texture/source_image.h"
 
 // What the host holds of a texture.
 class Texture {
@@ -19,17 +20,7 @@ class Texture {
   virtual ~Texture() = default;
 };
 
-// A caller's premultiplied pixels, or indices into a palette of such.
-struct SourceImage {
-  const void* pixels = nullptr;
-  ptrdiff_t stride = 0;
-  PixelFormat format;         // Of the colours; its type must be the texture's.
-  PixelFormat source_format;  // Of the pixels: `format`, an indexed one, or None for `format`.
-  const void* palette = nullptr;
-  int palette_count = 0;  // Indices from here on are transparent.
-  int first_bit = 0;      // Index1: of the first column, counted from the highest bit.
-};
-
+// The images that it is given are premultiplied.
 class Texture_SW : public Texture {
  public:
   static constexpr int max_level_count = 14;

@@ -103,8 +103,7 @@ void bloom(PixelLayout layout, const bitmap_image_array& dst, const bitmap_image
 
   for (int i = 0; i < level_count; ++i) {
     const bitmap_image_array& level = buffers.levels[i];
-    bitmap_image_array level_tmp;
-    level_tmp.assign(tmp.data(), level.width(), level.height(), tmp.stride());
+    const auto level_tmp = tmp.part({0, 0, level.width(), level.height()}, layout.pixel_size());
     gaussian_blur(level, level_tmp, layout.pixel_size(), float(3 + 2 * i), blur_buffers);
   }
 

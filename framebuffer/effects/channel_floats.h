@@ -40,6 +40,3 @@ inline U8x16 round_to_bytes(const ChannelFloats& v) {
   return narrow_to_bytes(round_to_int(v.a), round_to_int(v.b), round_to_int(v.c),
                          round_to_int(v.d));
 }
-
-// Within 0 and `limit`; what is not a number becomes 0.
-inline F32x4 limited_to(F32x4 v, F32x4 limit) { return min(max(v, F32x4{}), limit); }

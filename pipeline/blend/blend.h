@@ -29,5 +29,9 @@ Blend blend_for(PixelKind kind, BlendOp op);
 // rows are the same or lie apart.
 using LayerBlendFn = void (*)(int colorants, void* dst, const void* src, int count, float opacity);
 
+// For the layer blends that take their opacity in 16.16 fixed point.
+constexpr int full_opacity = 1 << 16;
+constexpr int fixed_opacity(float opacity) { return int(opacity * full_opacity + 0.5f); }
+
 // For the operations up to vivid_light.
 LayerBlendFn layer_blend_for(PixelKind kind, BlendOp form);

@@ -1,6 +1,7 @@
 // The interface's shape, pixel memory, colours and resolving.
 
 #include <climits>
+#include <tuple>
 
 #include "tests/host/host.h"
 
@@ -215,6 +216,24 @@ TEST(AntiAliasing, ResolveAveragesOrTakesTheFirstSample) {
       &called, nullptr, nullptr);
   EXPECT_TRUE(called);
   EXPECT_EQ(host.memory, (Bytes{188, 188, 188, 255, 188, 188, 188, 255}));
+}
+
+TEST(State, QueriesAnswerWhatWasSet) {
+  Host host({1, 1});
+  const auto answers = [&] {
+    bool cap_ends, second;
+    host->GetLineOptions(cap_ends, second);
+    return std::tuple(host->GetLinearBlending(), host->GetColorizeSource(),
+                      host->GetCoverageLevels(), host->GetSnapToPixel(), cap_ends, second);
+  };
+  EXPECT_EQ(answers(), std::tuple(false, false, 256, true, false, false));
+  host->SetLinearBlending(true);
+  host->SetCoverageLevels(17);
+  host->SetLineOptions(false, true);
+  EXPECT_EQ(answers(), std::tuple(true, false, 17, true, false, true));
+  host->SetColorizeSource(true);
+  host->SetSnapToPixel(false);
+  EXPECT_EQ(answers(), std::tuple(true, true, 17, false, false, true));
 }
 
 TEST(State, NumbersOutsideTheirTablesAreRefused) {

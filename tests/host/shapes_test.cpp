@@ -150,6 +150,15 @@ TEST(Shapes, OutlinesHaveTheBackgroundColorAndNoTexture) {
   });
 }
 
+TEST(Shapes, CirclesSnapToAPixelUnlessToldNotTo) {
+  for (bool snap : {true, false}) {
+    Host host({4, 4});
+    host->SetSnapToPixel(snap);
+    host->FillCircle({2, 2}, 1);
+    EXPECT_EQ(host.picture(), snap ? ".... .WWW .WWW .WWW" : ".... .WW. .WW. ....");
+  }
+}
+
 TEST(Shapes, LinesAreOnePixelWide) {
   for_all_formats([](FrameBufferFormat format) {
     Host host({6, 3}, format);

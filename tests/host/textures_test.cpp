@@ -37,6 +37,20 @@ TEST(Textures, EveryChangeShowsInTheNextDrawing) {
   });
 }
 
+TEST(Textures, ANewFactorOfTheirTransformActsFirst) {
+  Host host({2, 2});
+  host.texture({2, 2}, {red, green, blue, white});
+  EXPECT_TRUE(host->MultiplyTextureTransform({1, 0, 2, 0, 1, 0}) &&
+              host->RotateTextureTransform(3.14159265358979 / 2));
+  host->SetTextureWrap(WrapMode::Border, WrapMode::Clamp);
+  host->FillRectangle({0, 0, 2, 2});
+  EXPECT_EQ(host.picture(), "GW RB");
+
+  WrapMode u, v;
+  EXPECT_TRUE(host->GetTextureWrap(&u, &v));
+  EXPECT_EQ(std::pair(u, v), std::pair(WrapMode::Border, WrapMode::Clamp));
+}
+
 TEST(Textures, GradientsFollowTheirFocus) {
   for_all_formats([](FrameBufferFormat format) {
     Host host({6, 1}, format);

@@ -1,9 +1,8 @@
 // The single-precision blends for drawing.
 #include "pipeline/blend/float/blends.h"
 
-#include <utility>
-
 #include "pipeline/blend/float/kernel.h"
+#include "pipeline/blend/float/table.h"
 
 namespace {
 
@@ -22,33 +21,20 @@ template <class Use, BlendOp op>
   blend_run<Use, op>(context.colorants, dst, row, count);
 }
 
-template <class Use, BlendOp op>
-constexpr Blend blend_of() {
-  constexpr bool divides =
-      (op >= BlendOp::color_burn && op <= BlendOp::saturation) || op == BlendOp::vivid_light;
-  if constexpr (op != BlendOp::copy && (divides || Use::max == 65535)) {
-    return {blend_solid<Use, op>, blend_row<Use, op>};
-  } else {
-    return {};
+struct Drawing {
+  template <PixelKind kind, BlendOp op>
+  static constexpr Blend entry() {
+    using U = Use<kind, false>;
+    constexpr bool divides =
+        (op >= BlendOp::color_burn && op <= BlendOp::saturation) || op == BlendOp::vivid_light;
+    if constexpr (op != BlendOp::copy && (divides || U::max == 65535)) {
+      return {blend_solid<U, op>, blend_row<U, op>};
+    } else {
+      return {};
+    }
   }
-}
-
-template <PixelKind kind, int... ops>
-Blend look_up(BlendOp op, std::integer_sequence<int, ops...>) {
-  static constexpr Blend table[] = {blend_of<Use<kind, false>, BlendOp(ops)>()...};
-  return table[int(op)];
-}
+};
 
 }  // namespace
 
-Blend float_blend_for(PixelKind kind, BlendOp op) {
-  if (!is_up_to(op, BlendOp::vivid_light)) return {};
-  constexpr std::make_integer_sequence<int, int(BlendOp::vivid_light) + 1> ops;
-  switch (kind) {
-    case PixelKind::RGB8: return look_up<PixelKind::RGB8>(op, ops);
-    case PixelKind::RGB16: return look_up<PixelKind::RGB16>(op, ops);
-    case PixelKind::DeviceN8: return look_up<PixelKind::DeviceN8>(op, ops);
-    case PixelKind::DeviceN16: return look_up<PixelKind::DeviceN16>(op, ops);
-    default: return {};
-  }
-}
+Blend float_blend_for(PixelKind kind, BlendOp op) { return look_up<Drawing>(kind, op); }

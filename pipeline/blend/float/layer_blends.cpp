@@ -1,8 +1,7 @@
 // The single-precision blends for layers.
-#include <utility>
-
 #include "pipeline/blend/float/blends.h"
 #include "pipeline/blend/float/kernel.h"
+#include "pipeline/blend/float/table.h"
 
 namespace {
 
@@ -15,32 +14,20 @@ template <class Use, BlendOp form>
   blend_run<Use, form>(colorants, dst, layer, count);
 }
 
-template <PixelKind kind, BlendOp form>
-constexpr LayerBlendFn layer_blend_of() {
-  if constexpr (form == BlendOp::copy ||
-                (form == BlendOp::source_over && kind == PixelKind::RGB8)) {
-    return nullptr;
-  } else {
-    return blend_layer<Use<kind, true>, form>;
+struct Layers {
+  template <PixelKind kind, BlendOp form>
+  static constexpr LayerBlendFn entry() {
+    if constexpr (form == BlendOp::copy ||
+                  (form == BlendOp::source_over && kind == PixelKind::RGB8)) {
+      return nullptr;
+    } else {
+      return blend_layer<Use<kind, true>, form>;
+    }
   }
-}
-
-template <PixelKind kind, int... forms>
-LayerBlendFn look_up(BlendOp form, std::integer_sequence<int, forms...>) {
-  static constexpr LayerBlendFn table[] = {layer_blend_of<kind, BlendOp(forms)>()...};
-  return table[int(form)];
-}
+};
 
 }  // namespace
 
 LayerBlendFn float_layer_blend_for(PixelKind kind, BlendOp form) {
-  if (!is_up_to(form, BlendOp::vivid_light)) return nullptr;
-  constexpr std::make_integer_sequence<int, int(BlendOp::vivid_light) + 1> forms;
-  switch (kind) {
-    case PixelKind::RGB8: return look_up<PixelKind::RGB8>(form, forms);
-    case PixelKind::RGB16: return look_up<PixelKind::RGB16>(form, forms);
-    case PixelKind::DeviceN8: return look_up<PixelKind::DeviceN8>(form, forms);
-    case PixelKind::DeviceN16: return look_up<PixelKind::DeviceN16>(form, forms);
-    default: return nullptr;
-  }
+  return look_up<Layers>(kind, form);
 }

@@ -81,8 +81,6 @@ struct QuadAccess {
   }
 
  private:
-  using U64x2 = uint64_t __attribute__((vector_size(16)));
-
   static auto as_stored(I16x8 packed) {
     if constexpr (bytes) {
       return narrow(U16x8(packed), U16x8(packed)) ^ flip;

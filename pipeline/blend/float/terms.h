@@ -19,9 +19,6 @@ using Term = F32x4 (*)(F32x4 s, F32x4 d, F32x4 a, F32x4 b);
 template <int M>
 constexpr float unit = 1.0f / M;
 
-// What is not a number becomes 0.
-inline F32x4 limit(F32x4 v, F32x4 most) { return min(max(v, F32x4{}), most); }
-
 // Never infinite, however faint a layer is.
 inline F32x4 reciprocal_or_zero(F32x4 v) { return v >= FLT_MIN ? 1 / v : 0; }
 
@@ -110,13 +107,13 @@ F32x4 pin_light(F32x4 s, F32x4 d, F32x4 a, F32x4 b) {
 // B = 1 − min(1, (1 − cd) / cs), where 0/0 is 0
 template <int M>
 F32x4 color_burn(F32x4 s, F32x4 d, F32x4 a, F32x4 b) {
-  return term_from<M>(b - limit((b - d) * a / min(s, a), b), s, d, a, b);
+  return term_from<M>(b - limited_to((b - d) * a / min(s, a), b), s, d, a, b);
 }
 
 // B = min(1, cd / (1 − cs)), where 0/0 is 0
 template <int M>
 F32x4 color_dodge(F32x4 s, F32x4 d, F32x4 a, F32x4 b) {
-  return term_from<M>(limit(d * a / (a - min(s, a)), b), s, d, a, b);
+  return term_from<M>(limited_to(d * a / (a - min(s, a)), b), s, d, a, b);
 }
 
 // B = color_burn(2·cs, cd) up to cs = 1/2, then color_dodge(2·cs − 1, cd)

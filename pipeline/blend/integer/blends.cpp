@@ -68,8 +68,7 @@ void copy_rgb(BlendContext&, void* dst, const void* paint, int count) {
 [[gnu::flatten]] void rgb8_layer_source_over(int, void* dst, const void* src, int count,
                                              float opacity) {
   using Group = Packed<U8x16, 3>;
-  const int opacity16 = int(opacity * 65536 + 0.5f);
-  const uint8_t opacity8 = uint8_t((opacity16 * 255 + 32768) >> 16);
+  const uint8_t opacity8 = uint8_t((fixed_opacity(opacity) * 255 + 32768) >> 16);
   Group::update(dst, count, [&](U8x16 d, size_t at, int readable) {
     U8x16 s = load_bytes<U8x16>(static_cast<const uint8_t*>(src) + at, readable);
     if (opacity8 != 255) s = product({s}, in_all_lanes(opacity8)).all;

@@ -1,7 +1,5 @@
 // source_over in linear light for 8-bit RGB, whose pixels are premultiplied after their encoding:
 // coverage masks then keep their weight on dark and on light ground.
-#include <algorithm>
-
 #include "pipeline/blend/linear/blends.h"
 #include "platform/channel.h"
 #include "platform/color_conversion.h"
@@ -12,8 +10,6 @@ constexpr int one = channel_max<int16_t>;
 
 // d + (s − d)·a
 int mixed(int s, int d, int a) { return d + (((s - d) * a + one / 2) >> 13); }
-
-int scaled(int value, float factor) { return int(float(value) * factor + 0.5f); }
 
 Pixel_ARGB8 over_opaque(const Pixel_ARGB8& s, const Pixel_ARGB8& d) {
   const auto& tables = g_ConvertColorValue;
@@ -31,11 +27,11 @@ Pixel_ARGB8 over_translucent(Pixel_ARGB8 s, Pixel_ARGB8 d) {
   const int a = tables.alpha_to_linear[s.a], b = tables.alpha_to_linear[d.a];
   const int united = a + b - product<int16_t>(a, b);
   const uint8_t alpha = tables.linear_to_alpha[united];
-  const float per_old_alpha = 255.0f / float(d.a), per_new_alpha = float(one) / float(united);
+  const float per_new_alpha = float(one) / float(united);
   const auto color = [&](uint8_t from, uint8_t to) {
-    const int straight = tables.encoded_to_linear[scaled(std::min(to, d.a), per_old_alpha)];
+    const int straight = tables.encoded_to_linear[unpremultiplied(to, d.a)];
     const int result = mixed(tables.encoded_to_linear[from], product<int16_t>(straight, b), a);
-    return mul8(tables.linear_to_encoded[scaled(result, per_new_alpha)], alpha);
+    return mul8(tables.linear_to_encoded[int(float(result) * per_new_alpha + 0.5f)], alpha);
   };
   return {color(s.b, d.b), color(s.g, d.g), color(s.r, d.r), alpha};
 }

@@ -13,7 +13,6 @@
 namespace {
 
 constexpr float one = channel_max<int16_t>;
-constexpr int full_opacity = 1 << 16;
 
 F32x4 times(F32x4 x, F32x4 y) { return x * y * (1 / one); }
 I32x4 to_int(F32x4 v) { return __builtin_convertvector(v, I32x4); }
@@ -115,8 +114,6 @@ inline I32x4 faded(U16x8 values, int opacity) {
   const U16x8 factor = U16x8{} + uint16_t(opacity);
   return widen_low(multiply_high(values, factor) + (values * factor >> 15));
 }
-
-int fixed_opacity(float opacity) { return int(opacity * full_opacity + 0.5f); }
 
 void copy_layer(int, void* dst, const void* src, int count, float opacity) {
   const int factor = fixed_opacity(opacity);

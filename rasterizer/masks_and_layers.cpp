@@ -1,4 +1,4 @@
-#include "rasterizer/blocks.h"
+#include "rasterizer/masks_and_layers.h"
 
 #include <algorithm>
 
