@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/rasterizer.h"
+#include <rasterizer.h>
 
 // Runs of `work` in a second.
 template <class Work>

@@ -1,5 +1,5 @@
 // The least that a host does. Writes first_shape.png.
-#include "platform/rasterizer.h"
+#include <rasterizer.h>
 
 #define STB_IMAGE_WRITE_IMPLEMENTATION
 #include <stb/stb_image_write.h>

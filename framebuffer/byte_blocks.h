@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "pipeline/lanes.h"
+#include "platform/lanes.h"
 
 // The same bytes of any row: 16, or at the row's end as many as are left.
 struct ByteBlock {

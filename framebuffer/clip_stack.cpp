@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "pipeline/lanes.h"
+#include "platform/lanes.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <array>
 #include <cstring>
 
-#include "pipeline/lanes.h"
 #include "platform/channel.h"
 #include "platform/color_conversion.h"
+#include "platform/lanes.h"
 
 namespace {
 

@@ -11,6 +11,7 @@
 #include "framebuffer/effects/layer_effects.h"
 #include "framebuffer/storage.h"
 #include "pipeline/pipeline.h"
+#include "platform/owned_image.h"
 
 class FrameBuffer {
  public:
@@ -82,6 +83,6 @@ class FrameBuffer {
   std::array<uint8_t, 256> coverage_levels_{};  // Used when there are fewer.
 
   LayerEffects effects_;
-  bitmap_image_array layer_copy_;
+  OwnedImage layer_copy_;
   Buffer<uint8_t> layer_row_;
 };

@@ -4,8 +4,8 @@
 #include <array>
 
 #include "framebuffer/byte_blocks.h"
-#include "pipeline/lanes.h"
 #include "platform/color_conversion.h"
+#include "platform/lanes.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // From the sample rows of an anti-aliased surface to an image.
 #pragma once
 
+#include "include/rasterizer_types/geometry.h"
+#include "include/rasterizer_types/image.h"
 #include "pipeline/pipeline.h"
-#include "platform/geometry.h"
-#include "platform/image.h"
 
 // Gives each pixel of `rect` the average of its 2, 4, 6 or 10 samples, halves rounded up. The
 // rectangle is in pixels, inside both and not empty; nothing beside it is touched. `linear_light`

@@ -31,7 +31,7 @@ constexpr SamplePattern patterns[] = {
 // for one cache set when the width is a power of two.
 constexpr int row_padding = 32;
 
-bool make_plane(bitmap_image_array& plane, int width, int rows, int value_size, uint8_t fill) {
+bool make_plane(OwnedImage& plane, int width, int rows, int value_size, uint8_t fill) {
   if (!plane.alloc(width + row_padding, rows, value_size)) return false;
   std::memset(plane.data(), fill, plane.stride() * rows);
   return true;

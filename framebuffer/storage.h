@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "pipeline/pipeline.h"
-#include "platform/image.h"
 #include "platform/memory.h"
+#include "platform/owned_image.h"
 
 constexpr uint16_t farthest_depth = 65535;
 
@@ -44,7 +44,8 @@ class Storage {
  private:
   FrameBufferFormat format_;
   Surface surface_;
-  bitmap_image_array image_, sample_plane_, depth_plane_, clip_plane_;
+  bitmap_image_array image_;
+  OwnedImage sample_plane_, depth_plane_, clip_plane_;
   Buffer<SubScanlineRow> rows_;
   Buffer<uint32_t> sample_offsets_;
 };

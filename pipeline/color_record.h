@@ -1,8 +1,8 @@
 // Colours as a host passes them: for the foreground, the background and vertices.
 #pragma once
 
-#include "pipeline/lanes.h"
 #include "pipeline/pixel_layout.h"
+#include "platform/lanes.h"
 
 constexpr int color_record_size(PixelLayout layout) {
   if (!layout.device_n()) return layout.pixel_size();

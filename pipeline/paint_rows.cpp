@@ -7,9 +7,9 @@
 #include <type_traits>
 
 #include "pipeline/blend/integer/arithmetic.h"
-#include "pipeline/lanes.h"
 #include "platform/channel.h"
 #include "platform/color_conversion.h"
+#include "platform/lanes.h"
 
 namespace {
 

@@ -7,7 +7,8 @@
 #include <utility>
 
 #include "pipeline/blend/linear/blends.h"
-#include "pipeline/lanes.h"
+#include "platform/enum_range.h"
+#include "platform/lanes.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 
 #include <cstdint>
 
-#include "platform/pixel_format.h"
+#include "include/rasterizer_types/pixel_format.h"
 
 enum class PixelKind : uint8_t { RGB8, RGB8g, RGB16, DeviceN8, DeviceN16 };
 

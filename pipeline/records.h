@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/geometry.h"
+#include "include/rasterizer_types/geometry.h"
 
 // One row of samples. A pixel row has one of these, or with anti-aliasing up to ten.
 struct SubScanlineRow {

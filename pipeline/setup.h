@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
+#include "include/rasterizer_types/modes.h"
 #include "pipeline/pixel_layout.h"
 #include "pipeline/source_unit.h"
-#include "platform/modes.h"
 
 // Twice the comparison, plus one if depth is written.
 enum class DepthMode : uint8_t {

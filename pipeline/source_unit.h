@@ -1,7 +1,7 @@
 // How a pipeline sees a texture, a gradient or interpolated vertex colours.
 #pragma once
 
-#include "platform/pixel_format.h"
+#include "include/rasterizer_types/pixel_format.h"
 
 // Writes the samples of columns [x, x + count) of pixel row y, packed, and nothing beyond them.
 // A source of one colorant need write only the fourth value and the alpha of each.

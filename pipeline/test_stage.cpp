@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "pipeline/lanes.h"
 #include "pipeline/runs.h"
+#include "platform/lanes.h"
 
 namespace {
 

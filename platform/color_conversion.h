@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/pixel_format.h"
+#include "include/rasterizer_types/pixel_format.h"
 
 class ColorValueEncodingConverter {
  public:

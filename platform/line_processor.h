@@ -1,7 +1,7 @@
 // The host library's line geometry, in pixels. Nothing sets a width, so lines are one pixel wide.
 #pragma once
 
-#include "platform/geometry.h"
+#include "include/rasterizer_types/geometry.h"
 
 class LineProcessor {
  public:

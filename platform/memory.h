@@ -51,6 +51,12 @@ std::unique_ptr<T> try_make(Arguments&&... arguments) {
   return std::unique_ptr<T>(new (std::nothrow) T(std::forward<Arguments>(arguments)...));
 }
 
+// What the interface's Destroy does: ends an object, and frees it if bit 0 of the flags is set.
+template <class T>
+void destroy(T* object, uint32_t flags) {
+  flags & 1 ? delete object : object->~T();
+}
+
 // Runs a step that grows a container, and tells whether it could.
 template <class Step>
 [[nodiscard]] bool try_grow(Step&& step) noexcept {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/color_conversion.h"
-#include "platform/image.h"
+#include "platform/owned_image.h"
 
 class TempImageBuffer {
  public:
@@ -23,7 +23,7 @@ class TempImageBuffer {
   const bitmap_image_array& image() const { return image_; }
 
  private:
-  bitmap_image_array image_;
+  OwnedImage image_;
   ColorValueEncodingConverter::PreMul* premultiply_ = nullptr;
   ptrdiff_t pixel_size_ = 0;
 };

@@ -3,13 +3,13 @@
 #pragma once
 
 #include "framebuffer/frame_buffer.h"
-#include "platform/drawing_state.h"
+#include "rasterizer/drawing_state.h"
 #include "rasterizer/scan/target.h"
 #include "texture/color_interpolator.h"
 
 class Canvas final : RecordSink {
  public:
-  explicit Canvas(DrawingState& state) : state_(state) { UpdatePipeline(); }
+  Canvas() { UpdatePipeline(); }
 
   // Starts afresh on new memory. A failure changes nothing.
   bool attach(void* pixels, PointI size, const FrameBufferFormat& format);
@@ -62,7 +62,7 @@ class Canvas final : RecordSink {
   void draw_spans(const Span* spans, int count) override;
   void draw_points(const PixelPoint* points, int count) override;
 
-  DrawingState& state_;
+  DrawingState state_;
   FrameBuffer framebuffer_;
   const ColorInterpolator* vertex_colors_ = nullptr;
   const DepthSlope* depth_plane_ = nullptr;

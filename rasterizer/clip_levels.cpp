@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/enum_range.h"
+
 namespace {
 
 constexpr int max_nested_clips = 6;

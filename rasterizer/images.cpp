@@ -4,8 +4,8 @@
 #include <cmath>
 #include <optional>
 
+#include "include/rasterizer.h"
 #include "platform/assertion.h"
-#include "platform/rasterizer.h"
 #include "rasterizer/scan/convex.h"
 #include "rasterizer/texture_stages.h"
 #include "rasterizer/transforms.h"

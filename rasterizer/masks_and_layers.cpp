@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/enum_range.h"
+
 namespace {
 
 // The part of a block that is visible, and how far into the block it starts.

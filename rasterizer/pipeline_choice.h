@@ -2,7 +2,7 @@
 #pragma once
 
 #include "pipeline/pipeline.h"
-#include "platform/drawing_state.h"
+#include "rasterizer/drawing_state.h"
 
 // The operation as far as it differs from a plain copy: source_over of opaque paint doesn't.
 BlendOp effective_op(const DrawingState& state, bool paint_opaque);

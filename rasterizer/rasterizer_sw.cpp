@@ -1,7 +1,8 @@
 // The object that the host drives. It only answers: the work is done by its members and by the
 // files beside this one.
 
-#include "platform/rasterizer.h"
+#include "platform/enum_range.h"
+#include "platform/rasterizer_base.h"
 #include "rasterizer/canvas.h"
 #include "rasterizer/clip_levels.h"
 #include "rasterizer/depth_groups.h"
@@ -15,12 +16,14 @@
 
 namespace {
 
-class RasterizerSW final : public Rasterizer {
+class RasterizerSW final : public RasterizerBase {
  public:
-  ~RasterizerSW() override {
+  ~RasterizerSW() {
     ReleasePixelSource();
     RemoveThisPixelSourceFromAll();
   }
+
+  void Destroy(uint32_t flags) override { destroy(this, flags); }
 
   // Pixel memory.
 
@@ -50,8 +53,9 @@ class RasterizerSW final : public Rasterizer {
   bool SetPixelSource(Rasterizer* source) override {
     ReleasePixelSource();
     if (!source || source == this) return true;
-    if (!is_layer_for(framebuffer_of(source), framebuffer_)) return false;
-    AddThisToListOfPixelSourceUsers(*(pixel_source_ = source));
+    const auto layer = static_cast<RasterizerSW*>(source);
+    if (!is_layer_for(layer->framebuffer_, framebuffer_)) return false;
+    AddThisToListOfPixelSourceUsers(*(pixel_source_ = layer));
     return true;
   }
   void ReleasePixelSource() override {
@@ -59,7 +63,7 @@ class RasterizerSW final : public Rasterizer {
   }
   bool DrawPixelSource(const PointI& position, const RectI& source_rect, BlendOp form,
                        float opacity) override {
-    return draw_layer(canvas_, framebuffer_of(pixel_source_ ? pixel_source_ : this), position,
+    return draw_layer(canvas_, (pixel_source_ ? pixel_source_ : this)->framebuffer_, position,
                       source_rect, form, opacity);
   }
   bool SetLayerEffects(const LayerEffectList& effects) override {
@@ -105,7 +109,7 @@ class RasterizerSW final : public Rasterizer {
     set_with_depth(canvas_, &DrawingState::current_depth, value);
   }
   void FillDepthRect(const RectI& rect, uint16_t value) override {
-    if (state_.depth_enabled) framebuffer_.fill_depth_rect(rect, value);
+    if (canvas_.state().depth_enabled) framebuffer_.fill_depth_rect(rect, value);
   }
   bool SetDepthFunc(DepthFunc function) override {
     return is_up_to(function, DepthFunc::LessEqualToggle) &&
@@ -134,7 +138,9 @@ class RasterizerSW final : public Rasterizer {
 
   // Colours and blending.
 
-  void Clear(const void* color) override { framebuffer_.fill_rect(state_.user_clip_rect, color); }
+  void Clear(const void* color) override {
+    framebuffer_.fill_rect(canvas_.state().user_clip_rect, color);
+  }
   bool SetForegroundColor(const void* color) override {
     return change([&] { return framebuffer_.set_foreground_color(color); });
   }
@@ -153,7 +159,7 @@ class RasterizerSW final : public Rasterizer {
   bool SetColorizeSource(bool on) override {
     return canvas_.set(&DrawingState::colorize_source, on);
   }
-  bool GetColorizeSource() override { return state_.colorize_source; }
+  bool GetColorizeSource() override { return canvas_.state().colorize_source; }
 
   // Masks and images.
 
@@ -215,7 +221,7 @@ class RasterizerSW final : public Rasterizer {
   void FillLitTriangles(const QelPointZ* points, uint32_t count) override {
     fill_lit_triangles(canvas_, user_transform_, light_, points, count);
   }
-  void FillTriangleList(const Corvane::TriangleList& list, PointD* scratch,
+  void FillTriangleList(const Corvane::TriangleList::View& list, PointD* scratch,
                         size_t scratch_bytes) override {
     ::FillTriangleList(canvas_.target(), to_device(), list, scratch, scratch_bytes);
   }
@@ -231,10 +237,10 @@ class RasterizerSW final : public Rasterizer {
   bool FillDepthPolygon(const QelPointZ* points, uint32_t count) override {
     return fill_depth_polygon(canvas_, user_transform_, points, count, scratch_points_);
   }
-  bool FillLinearPath(const Corvane::LinearPath& path) override {
+  bool FillLinearPath(const Corvane::LinearPath::View& path) override {
     return paths_.FillLinearPath(canvas_.target(), to_device(), path);
   }
-  bool FillSegmentPath(const Corvane::SegmentPath& path) override {
+  bool FillSegmentPath(const Corvane::SegmentPath::View& path) override {
     return paths_.FillSegmentPath(canvas_.target(), to_device(), path);
   }
   bool FillPolyPolygon(const PointD* const* polygons, const uint32_t* counts,
@@ -356,9 +362,6 @@ class RasterizerSW final : public Rasterizer {
   }
 
  private:
-  static const FrameBuffer& framebuffer_of(Rasterizer* other) {
-    return static_cast<RasterizerSW*>(other)->framebuffer_;
-  }
   template <class Edit>
   bool change(Edit edit_framebuffer) {
     return canvas_.change([&](DrawingState&) { return edit_framebuffer(); });
@@ -369,8 +372,9 @@ class RasterizerSW final : public Rasterizer {
                        radius, width);
   }
 
-  Canvas canvas_{state_};
+  Canvas canvas_;
   FrameBuffer& framebuffer_ = canvas_.framebuffer();
+  RasterizerSW* pixel_source_ = nullptr;  // Null: this one itself.
   Affine user_transform_;
   TransformStack transform_stack_;
   TextureStages textures_{canvas_};

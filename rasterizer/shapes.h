@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "platform/memory.h"
+#include "platform/rasterizer_base.h"
 #include "rasterizer/canvas.h"
 #include "rasterizer/scan/circle.h"
 #include "rasterizer/scan/line.h"

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
-#include "platform/rasterizer.h"
+#include "include/rasterizer.h"
+#include "platform/enum_range.h"
+#include "platform/owned_image.h"
 
 namespace {
 
@@ -136,11 +138,12 @@ bool TextureStages::copy_image(PointI position, const RectI& rect) {
                       std::min(area.height(), texture.size().y - int(y))};
 
     bitmap_image_array texels = storage.image().part(area, layout.pixel_size());
+    OwnedImage picked;
     if (layout.device_n()) {
-      const bitmap_image_array pixels = std::exchange(texels, {});
-      if (!texels.alloc(size.x, size.y, GetSizeOfPixelInBytes(texture.pixel_format.type)))
+      if (!picked.alloc(size.x, size.y, GetSizeOfPixelInBytes(texture.pixel_format.type)))
         return false;
-      pick_colorants(texels, texture.pixel_format, pixels, layout);
+      pick_colorants(picked, texture.pixel_format, texels, layout);
+      texels = picked;
     }
     return texture.SetSubImage({int(x), int(y)}, size,
                                {texels.data(), texels.stride(), texture.pixel_format, {}});

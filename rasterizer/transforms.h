@@ -4,7 +4,7 @@
 #include <boost/container/deque.hpp>
 #include <cmath>
 
-#include "platform/geometry.h"
+#include "include/rasterizer_types/geometry.h"
 #include "platform/memory.h"
 
 inline Affine rotation(double radians) {

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "platform/modes.h"
+#include "include/rasterizer_types/modes.h"
 #include "texture/plane.h"
 
 namespace sampling {

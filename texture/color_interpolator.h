@@ -1,9 +1,9 @@
 // The colour source of a triangle with a colour at each vertex.
 #pragma once
 
+#include "include/rasterizer_types/geometry.h"
 #include "pipeline/color_record.h"
 #include "pipeline/source_unit.h"
-#include "platform/geometry.h"
 
 class ColorInterpolator {
  public:

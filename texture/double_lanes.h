@@ -1,7 +1,7 @@
 // Coordinates in double precision, two to a register.
 #pragma once
 
-#include "pipeline/lanes.h"
+#include "platform/lanes.h"
 #include "texture/axis.h"
 #include "texture/plane.h"
 

@@ -1,7 +1,7 @@
 // From device pixels to positions on a gradient's ramp.
 #pragma once
 
-#include "platform/modes.h"
+#include "include/rasterizer_types/modes.h"
 #include "texture/axis.h"
 
 namespace sampling {

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/geometry.h"
+#include "include/rasterizer_types/geometry.h"
 
 namespace sampling {
 

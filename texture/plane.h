@@ -1,7 +1,7 @@
 // Values that change linearly over the device, as texture coordinates and vertex colours do.
 #pragma once
 
-#include "platform/geometry.h"
+#include "include/rasterizer_types/geometry.h"
 
 namespace sampling {
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "platform/geometry.h"
+#include "include/rasterizer_types/geometry.h"
 #include "texture/axis.h"
 #include "texture/gradient.h"
 

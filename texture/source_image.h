@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/geometry.h"
-#include "platform/pixel_format.h"
+#include "include/rasterizer_types/geometry.h"
+#include "include/rasterizer_types/pixel_format.h"
 
 struct SourceImage {
   const void* pixels = nullptr;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "pipeline/lanes.h"
+#include "platform/lanes.h"
 #include "texture/axis.h"
 #include "texture/texel_types.h"
 

@@ -6,9 +6,9 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "pipeline/lanes.h"
 #include "platform/channel.h"
 #include "platform/color_conversion.h"
+#include "platform/lanes.h"
 #include "texture/sampler.h"
 
 namespace sampling {

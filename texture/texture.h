@@ -5,20 +5,15 @@
 #include <cstdint>
 #include <memory>
 
+#include "include/rasterizer.h"
+#include "include/rasterizer_types/geometry.h"
+#include "include/rasterizer_types/modes.h"
+#include "include/rasterizer_types/pixel_format.h"
 #include "pipeline/source_unit.h"
-#include "platform/geometry.h"
 #include "platform/memory.h"
-#include "platform/modes.h"
-#include "platform/pixel_format.h"
 #include "texture/mip_level.h"
 #include "texture/sampler.h"
 #include "texture/source_image.h"
-
-// What the host holds of a texture.
-class Texture {
- public:
-  virtual ~Texture() = default;
-};
 
 // The images that it is given are premultiplied.
 class Texture_SW : public Texture {
@@ -26,6 +21,10 @@ class Texture_SW : public Texture {
   static constexpr int max_level_count = 14;
   static constexpr int max_side = 1 << (max_level_count - 1);
   static constexpr int max_ramp_size = 2048;
+
+  virtual ~Texture_SW() = default;
+  int ReservedQuery() final { return 0; }
+  void Destroy(uint32_t flags) final { destroy(this, flags); }
 
   // Whoever changes one of these settings keeps it in range and clears `setup_valid`.
   PixelFormat pixel_format;  // Its type never changes.

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
+#include <rasterizer.h>
 #include "examples/demo/color.h"
-#include "platform/rasterizer.h"
 
 constexpr double pi = 3.14159265358979323846;
 

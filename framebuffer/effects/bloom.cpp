@@ -84,7 +84,7 @@ void bloom_add(PixelLayout layout, const bitmap_image_array& dst, const bitmap_i
 }  // namespace
 
 bool BloomBuffers::alloc(PointI size, int pixel_size) {
-  for (bitmap_image_array& level : levels) {
+  for (OwnedImage& level : levels) {
     size = {size.x - size.x / 2, size.y - size.y / 2};
     if (!level.alloc(size.x, size.y, pixel_size)) return false;
   }

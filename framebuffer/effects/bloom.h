@@ -5,16 +5,16 @@
 #include <cstdint>
 
 #include "framebuffer/effects/blur.h"
+#include "include/rasterizer_types/layer_effect.h"
 #include "pipeline/pixel_layout.h"
-#include "platform/image.h"
-#include "platform/layer_effect.h"
 #include "platform/memory.h"
+#include "platform/owned_image.h"
 
 struct BloomBuffers {
   static constexpr int level_count = 5;
 
-  bitmap_image_array levels[level_count];
-  bitmap_image_array rows;  // One row of each later level, brought to the width of the first.
+  OwnedImage levels[level_count];
+  OwnedImage rows;  // One row of each later level, brought to the width of the first.
   Buffer<uint16_t> upsampler_row;
 
   // For images of just this size.

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "platform/image.h"
+#include "include/rasterizer_types/image.h"
 #include "platform/memory.h"
 
 // Below this, a pixel's neighbours weigh less than a byte can show.

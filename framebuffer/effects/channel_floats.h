@@ -1,7 +1,7 @@
 // Sixteen 8-bit channels in single precision.
 #pragma once
 
-#include "pipeline/lanes.h"
+#include "platform/lanes.h"
 
 struct ChannelFloats {
   F32x4 a, b, c, d;

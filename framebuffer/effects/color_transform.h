@@ -2,8 +2,8 @@
 // saturations, sepia and hue rotation.
 #pragma once
 
+#include "include/rasterizer_types/layer_effect.h"
 #include "pipeline/pixel_layout.h"
-#include "platform/layer_effect.h"
 
 // New colour x = Σ matrix[x][y] · colour y + offset · alpha, in the order red, green, blue.
 struct ColorTransformRecord {

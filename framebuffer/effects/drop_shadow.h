@@ -2,9 +2,9 @@
 #pragma once
 
 #include "framebuffer/effects/blur.h"
+#include "include/rasterizer_types/image.h"
+#include "include/rasterizer_types/layer_effect.h"
 #include "pipeline/pixel_layout.h"
-#include "platform/image.h"
-#include "platform/layer_effect.h"
 
 // In place; `tmp` is overwritten. The colour is premultiplied paint.
 void drop_shadow(PixelLayout layout, const bitmap_image_array& dst, const bitmap_image_array& tmp,

@@ -7,10 +7,10 @@
 #include "framebuffer/effects/bloom.h"
 #include "framebuffer/effects/blur.h"
 #include "framebuffer/effects/color_transform.h"
+#include "include/rasterizer_types/geometry.h"
+#include "include/rasterizer_types/layer_effect.h"
 #include "pipeline/pixel_layout.h"
-#include "platform/geometry.h"
-#include "platform/image.h"
-#include "platform/layer_effect.h"
+#include "platform/owned_image.h"
 
 class LayerEffects {
  public:
@@ -45,7 +45,7 @@ class LayerEffects {
   using Steps = boost::container::small_vector<Step, 2>;
 
   struct Images {
-    bitmap_image_array effect_image, blur_scratch;
+    OwnedImage effect_image, blur_scratch;
     BlurBuffers blur;
     BloomBuffers bloom;
   };

@@ -6,8 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "pipeline/lanes.h"
 #include "pipeline/pixel_layout.h"
+#include "platform/lanes.h"
 
 // Four neighbours of four bytes each.
 struct PackedQuad {

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "include/rasterizer_types/image.h"
 #include "pipeline/pixel_layout.h"
-#include "platform/image.h"
 
 // Each pixel is the average of four; an odd last row or column counts twice.
 void downsample_bitmap_x2(PixelLayout layout, const bitmap_image_array& dst,

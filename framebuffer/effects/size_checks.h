@@ -1,8 +1,8 @@
 // What the effects ask of their images' sizes. A failure is reported, and the effect left out.
 #pragma once
 
+#include "include/rasterizer_types/image.h"
 #include "platform/assertion.h"
-#include "platform/image.h"
 
 // The reports quote the conditions, spaces and all.
 // clang-format off

@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
+#include "include/rasterizer_types/modes.h"
 #include "pipeline/blend/linear/paint_cache.h"
 #include "pipeline/pixel_layout.h"
-#include "platform/modes.h"
 
 // What a blend needs to know besides pixels.
 struct BlendContext {

@@ -3,7 +3,7 @@
 
 #include <cstddef>
 
-#include "platform/paths.h"
+#include "include/rasterizer_types/paths.h"
 #include "rasterizer/scan/target.h"
 
 void FillTriangle(const ScanTarget& target, const PointD device[3]);
@@ -16,4 +16,5 @@ void FillRectangle(const ScanTarget& target, const Affine& to_device, const Rect
 
 // Only polygons use the scratch, and they need room for three points.
 void FillTriangleList(const ScanTarget& target, const Affine& to_device,
-                      const Corvane::TriangleList& list, PointD* scratch, size_t scratch_bytes);
+                      const Corvane::TriangleList::View& list, PointD* scratch,
+                      size_t scratch_bytes);

@@ -7,7 +7,7 @@
 #include <cmath>
 #include <cstdint>
 
-#include "platform/geometry.h"
+#include "include/rasterizer_types/geometry.h"
 #include "rasterizer/scan/far_line.h"
 
 // 32.32 fixed point in two's complement. It is unsigned because the step beyond an edge's last row,

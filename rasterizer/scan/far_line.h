@@ -5,7 +5,7 @@
 #include <cfloat>
 #include <cmath>
 
-#include "platform/geometry.h"
+#include "include/rasterizer_types/geometry.h"
 
 // Nearer than this, stepping in fixed point strays by less than a five-hundredth of a pixel.
 inline bool is_far(PointD p, PointD q) {

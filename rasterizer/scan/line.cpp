@@ -5,7 +5,7 @@
 #include <cmath>
 #include <optional>
 
-#include "pipeline/lanes.h"
+#include "platform/lanes.h"
 #include "rasterizer/scan/batch.h"
 #include "rasterizer/scan/convex.h"
 #include "rasterizer/scan/edge.h"

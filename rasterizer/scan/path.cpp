@@ -44,11 +44,11 @@ bool PathFiller::FillPolyPolygon(const ScanTarget& target, const Affine& to_devi
 }
 
 bool PathFiller::FillLinearPath(const ScanTarget& target, const Affine& to_device,
-                                const Corvane::LinearPath& path) {
+                                const Corvane::LinearPath::View& path) {
   return fill(target, path.flags & Corvane::non_zero_winding, [&] {
-    const PointD* points = path.GetPoints();
-    for (uint32_t i = 0; i < path.GetFigureCount(); ++i) {
-      const uint32_t count = path.GetFigurePointCount(i);
+    const PointD* points = path.points;
+    for (uint32_t i = 0; i < path.figure_count; ++i) {
+      const uint32_t count = path.point_counts[i];
       add_figure(target.clip, to_device, points, count);
       points += count;
     }
@@ -56,13 +56,14 @@ bool PathFiller::FillLinearPath(const ScanTarget& target, const Affine& to_devic
 }
 
 bool PathFiller::FillSegmentPath(const ScanTarget& target, const Affine& to_device,
-                                 const Corvane::SegmentPath& path) {
+                                 const Corvane::SegmentPath::View& path) {
   using Element = Corvane::SegmentPath::Element;
-  if (path.elements.empty()) return true;
+  if (path.count == 0) return true;
   return fill(target, path.flags & Corvane::non_zero_winding, [&] {
-    PointD start = to_device(path.elements.front().point), pen = start;
+    PointD start = to_device(path.elements[0].point), pen = start;
     bool open = false;
-    for (const Element& element : path.elements) {
+    for (size_t i = 0; i < path.count; ++i) {
+      const Element& element = path.elements[i];
       const uint32_t kind = element.kind_word & Element::kind_mask;
       if (kind == Element::line_to) {
         const PointD from = std::exchange(pen, to_device(element.point));

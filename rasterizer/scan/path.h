@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "platform/paths.h"
+#include "include/rasterizer_types/paths.h"
 #include "rasterizer/scan/edge.h"
 #include "rasterizer/scan/target.h"
 
@@ -17,9 +17,9 @@ class PathFiller {
                        const PointD* const* polygons, const uint32_t* counts,
                        uint32_t polygon_count, bool non_zero);
   bool FillLinearPath(const ScanTarget& target, const Affine& to_device,
-                      const Corvane::LinearPath& path);
+                      const Corvane::LinearPath::View& path);
   bool FillSegmentPath(const ScanTarget& target, const Affine& to_device,
-                       const Corvane::SegmentPath& path);
+                       const Corvane::SegmentPath::View& path);
 
  private:
   struct PathEdge : Edge {

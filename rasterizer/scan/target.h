@@ -8,8 +8,8 @@
 
 #include <cstdint>
 
+#include "include/rasterizer_types/geometry.h"
 #include "pipeline/records.h"
-#include "platform/geometry.h"
 
 // Gets a shape's spans from the top row down, and all records before the drawing function returns.
 struct RecordSink {

@@ -1,4 +1,5 @@
 // The host's triangle lists, read part by part.
+#include "platform/triangle_iterator.h"
 #include "rasterizer/scan/convex.h"
 
 namespace {
@@ -8,7 +9,7 @@ using Corvane::TriangleList;
 // Yields device points. A part may hold coordinates that make no point, and the list may end early.
 class PartReader {
  public:
-  PartReader(const TriangleList& list, const Affine& to_device)
+  PartReader(const TriangleList::View& list, const Affine& to_device)
       : elements_(list), to_device_(to_device) {}
 
   const TriangleList::Header* first_part() { return begin_part(elements_.GetFirst()); }
@@ -76,8 +77,8 @@ void fill_fan(const ScanTarget& target, PartReader& part) {
 
 }  // namespace
 
-void FillTriangleList(const ScanTarget& target, const Affine& to_device, const TriangleList& list,
-                      PointD* scratch, size_t scratch_bytes) {
+void FillTriangleList(const ScanTarget& target, const Affine& to_device,
+                      const TriangleList::View& list, PointD* scratch, size_t scratch_bytes) {
   PartReader part(list, to_device);
   for (auto* header = part.first_part(); header; header = part.next_part()) {
     switch (header->kind) {

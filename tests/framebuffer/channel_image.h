@@ -9,8 +9,8 @@
 #include <random>
 #include <vector>
 
+#include "include/rasterizer_types/image.h"
 #include "pipeline/pixel_layout.h"
-#include "platform/image.h"
 
 struct ChannelImage {
   PixelLayout layout;

@@ -7,13 +7,12 @@
 
 namespace {
 
-// A pointer to a virtual function holds its offset in the table, plus one. The destructor takes
-// two entries.
+// A pointer to a virtual function holds its offset in the table, plus one.
 template <class Operation>
 size_t slot_of(Operation operation) {
   size_t offset;
   std::memcpy(&offset, &operation, sizeof offset);
-  return (offset - 1) / sizeof(void*) - 1;
+  return (offset - 1) / sizeof(void*);
 }
 
 TEST(Interface, OperationsKeepTheirSlots) {

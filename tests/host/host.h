@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/rasterizer.h"
+#include <rasterizer.h>
 
 // Red, green, blue and alpha from 0 to 255. In DeviceN the colours are what colorants 0 to 2 leave
 // of the paper.

@@ -6,8 +6,8 @@
 #include <cmath>
 #include <cstdint>
 
+#include "include/rasterizer_types/modes.h"
 #include "pipeline/pixel_layout.h"
-#include "platform/modes.h"
 
 namespace integer_reference {
 

@@ -5,7 +5,7 @@
 #include <array>
 #include <cstddef>
 
-#include "pipeline/lanes.h"
+#include "platform/lanes.h"
 
 namespace float_blend {
 

@@ -4,11 +4,11 @@
 
 #include <type_traits>
 
+#include "include/rasterizer_types/modes.h"
 #include "pipeline/blend/float/non_separable.h"
 #include "pipeline/blend/float/terms.h"
 #include "pipeline/pixel_layout.h"
 #include "platform/channel.h"
-#include "platform/modes.h"
 
 namespace float_blend {
 

@@ -4,8 +4,9 @@
 #include <array>
 #include <utility>
 
+#include "include/rasterizer_types/modes.h"
 #include "pipeline/pixel_layout.h"
-#include "platform/modes.h"
+#include "platform/enum_range.h"
 
 namespace float_blend {
 

@@ -10,7 +10,7 @@
 
 #include <cfloat>
 
-#include "pipeline/lanes.h"
+#include "platform/lanes.h"
 
 namespace float_blend {
 

@@ -1,7 +1,7 @@
 // Exact arithmetic on a register of channels: V is Bytes or U16x8.
 #pragma once
 
-#include "pipeline/lanes.h"
+#include "platform/lanes.h"
 
 namespace integer_blend {
 

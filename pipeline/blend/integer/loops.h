@@ -104,7 +104,8 @@ struct Packed {
   // Each pixel's alpha in all of its lanes.
   static Operand<V> alphas(V v) {
     if constexpr (pixel_size == 4) {
-      const U16x8 alpha = __builtin_shuffle(U16x8(v) >> 8, U16x8{1, 1, 3, 3, 5, 5, 7, 7});
+      const U16x8 alpha =
+          U16x8(_mm_shufflehi_epi16(_mm_shufflelo_epi16(bits(U16x8(v) >> 8), 0xF5), 0xF5));
       return interleaved(alpha, alpha);
     } else if constexpr (pixel_size == 8) {
       return spread_alpha(v);

@@ -7,9 +7,9 @@
 
 #include <algorithm>
 
-#include "pipeline/lanes.h"
 #include "platform/channel.h"
 #include "platform/color_conversion.h"
+#include "platform/lanes.h"
 
 namespace {
 

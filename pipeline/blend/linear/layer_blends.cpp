@@ -6,9 +6,10 @@
 #include <cstring>
 
 #include "pipeline/blend/linear/blends.h"
-#include "pipeline/lanes.h"
 #include "platform/channel.h"
 #include "platform/color_conversion.h"
+#include "platform/enum_range.h"
+#include "platform/lanes.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "platform/modes.h"
-#include "platform/pixel_format.h"
+#include "include/rasterizer_types/modes.h"
+#include "include/rasterizer_types/pixel_format.h"
 
 struct LinearPaintCache {
   BlendOp op = BlendOp::none;

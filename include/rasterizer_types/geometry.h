@@ -45,11 +45,13 @@ struct QelPointZ {
   double x{}, y{}, z{};
 };
 
+// The parentheses around min and max keep the macros of <windows.h> away from them.
+
 // What both cover; all zero if that is nothing.
 template <class T>
 constexpr T_Rect2D<T> intersect_rect(const T_Rect2D<T>& a, const T_Rect2D<T>& b) {
-  const T_Rect2D<T> both{std::max(a.x0, b.x0), std::max(a.y0, b.y0), std::min(a.x1, b.x1),
-                         std::min(a.y1, b.y1)};
+  const T_Rect2D<T> both{(std::max)(a.x0, b.x0), (std::max)(a.y0, b.y0), (std::min)(a.x1, b.x1),
+                         (std::min)(a.y1, b.y1)};
   return both.empty() ? T_Rect2D<T>{} : both;
 }
 
@@ -58,7 +60,8 @@ template <class T>
 constexpr T_Rect2D<T> unite_rect(const T_Rect2D<T>& a, const T_Rect2D<T>& b) {
   if (a.empty()) return b;
   if (b.empty()) return a;
-  return {std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1)};
+  return {(std::min)(a.x0, b.x0), (std::min)(a.y0, b.y0), (std::max)(a.x1, b.x1),
+          (std::max)(a.y1, b.y1)};
 }
 
 // x' = a·x + b·y + c,  y' = d·x + e·y + f

@@ -1,24 +1,39 @@
 // The one header that a host needs: everything that it can ask of a rasterizer.
 //
-// The order of the operations is the binary interface. No exception leaves them: what is refused,
-// or finds no memory, answers false or null. A rasterizer is used by one thread at a time.
+// No exception leaves an operation: what is refused, or finds no memory, answers false or null. A
+// rasterizer is used by one thread at a time.
 //
 // A colour is passed straight, in the record of the attached format: Pixel_ARGB8, Pixel_ARGB16,
 // Color_sRGBA8, DeviceNColor8 or DeviceNColor16. Strides are in bytes.
+//
+// One library serves hosts of every compiler, because these rules leave them nothing to differ in:
+// - The order of the operations is the binary interface. The classes have no data and no bases.
+// - No two operations share a name, and no destructor is virtual: compilers would give them other
+//   places, or more of them, in the table.
+// - No operation returns a struct, and only plain values and pointers cross, never a container.
+// - Memory is freed on the side that took it.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
-#include "platform/drawing_state.h"
-#include "platform/geometry.h"
-#include "platform/image.h"
-#include "platform/layer_effect.h"
-#include "platform/modes.h"
-#include "platform/paths.h"
-#include "platform/pixel_format.h"
+#include "rasterizer_types/geometry.h"
+#include "rasterizer_types/image.h"
+#include "rasterizer_types/layer_effect.h"
+#include "rasterizer_types/modes.h"
+#include "rasterizer_types/paths.h"
+#include "rasterizer_types/pixel_format.h"
 
-class Texture;  // Belongs to the rasterizer that made it.
+// Belongs to the rasterizer that made it, and ends with that or by DeleteTexture.
+class Texture {
+ public:
+  virtual int ReservedQuery() = 0;  // Always 0.
+
+ protected:
+  virtual void Destroy(uint32_t flags) = 0;  // As a rasterizer's.
+  ~Texture() = default;
+};
 
 constexpr int max_image_dimension = 8192;
 constexpr int max_texture_dimension = 2048;
@@ -27,7 +42,9 @@ class Rasterizer {
  public:
   Rasterizer(const Rasterizer&) = delete;
   Rasterizer& operator=(const Rasterizer&) = delete;
-  virtual ~Rasterizer() = default;
+
+  // Ends the rasterizer. Bit 0 of the flags also frees its memory, which a host always wants.
+  virtual void Destroy(uint32_t flags) = 0;
 
   // Pixel memory. It stays the host's; with anti-aliasing only Resolve writes it.
 
@@ -39,25 +56,21 @@ class Rasterizer {
   // Adds colorants. Without anti-aliasing the new memory must hold the picture already.
   virtual bool SetChannelCount(int count, void* pixels) = 0;
   virtual const bitmap_image_array* GetImageArray() = 0;
-  virtual void TestPerformance() {}
+  virtual void TestPerformance() = 0;
   virtual void Flush() = 0;
   // Averages each pixel's samples, or takes the first. Null or a side of 0 is the whole image.
   virtual void Resolve(const RectI* rect, bool first_only) = 0;
   // Resolves and calls back before it returns.
   virtual bool FinishAsync(const RectI* rect, bool first_only,
                            void (*callback)(void*, void*, void*), void* first, void* second,
-                           void* third) {
-    Resolve(rect, first_only);
-    if (callback) callback(first, second, third);
-    return true;
-  }
-  virtual bool FinishAsyncIsComplete() { return true; }
-  virtual void ResetFinishAsync() {}
-  virtual void DisconnectFromCurrentThread() {}
-  // What Attach takes in every format, memory allowing.
-  virtual PointI GetMaxDimensions() { return {16384, 16384}; }
+                           void* third) = 0;
+  virtual bool FinishAsyncIsComplete() = 0;
+  virtual void ResetFinishAsync() = 0;
+  virtual void DisconnectFromCurrentThread() = 0;
+  // What Attach takes in every format, memory allowing. Fills in `size` and returns it.
+  virtual PointI& GetMaxDimensions(PointI& size) = 0;
   virtual int GetMaxImageDimension() = 0;
-  virtual int GetMaxTextureDimension() { return max_texture_dimension; }
+  virtual int GetMaxTextureDimension() = 0;
   // 8-bit RGB only: coverage masks and Resolve work in linear light.
   virtual bool SetLinearBlending(bool on) = 0;
   virtual bool GetLinearBlending() = 0;
@@ -127,7 +140,7 @@ class Rasterizer {
   virtual void GetBackgroundColor(void* color) = 0;
   // DeviceN only: inks that the paint doesn't name stay as they are.
   virtual bool SetOverprint(bool on) = 0;
-  virtual bool SetBlendFunc(enumBlendFunc function) { return SetBlendOp(function); }
+  virtual bool SetBlendFunc(enumBlendFunc function) = 0;
   // 8-bit RGB only: a texture gives its alpha to the foreground colour.
   virtual bool SetColorizeSource(bool on) = 0;
   virtual bool GetColorizeSource() = 0;
@@ -158,7 +171,7 @@ class Rasterizer {
   virtual void FillShadedTriangleFan(const PointD* points, const void* colors, uint32_t count) = 0;
   virtual void FillTriangleFan(const PointD* points, uint32_t count) = 0;
   // Polygons among the parts need scratch for three points or more.
-  virtual void FillTriangleList(const Corvane::TriangleList& list, PointD* scratch,
+  virtual void FillTriangleList(const Corvane::TriangleList::View& list, PointD* scratch,
                                 size_t scratch_bytes) = 0;
   virtual bool FillConvexPolygon(const PointD* points, uint32_t count) = 0;
   virtual void FillTexturedTriangles(const QelPointZ* points, const float* uv, uint32_t count) = 0;
@@ -169,12 +182,10 @@ class Rasterizer {
   // RGB of 8 bits only: the foreground colour, as bright as each triangle faces the light. Here z
   // gives the normal, not the depth.
   virtual void FillLitTriangles(const QelPointZ* points, uint32_t count) = 0;
-  virtual void SetLightParams(const QelPointZ& direction, float factor) {
-    light_ = {{float(direction.x), float(direction.y), float(direction.z)}, factor};
-  }
+  virtual void SetLightParams(const QelPointZ& direction, float factor) = 0;
   virtual bool FillDepthPolygon(const QelPointZ* points, uint32_t count) = 0;
-  virtual bool FillLinearPath(const Corvane::LinearPath& path) = 0;
-  virtual bool FillSegmentPath(const Corvane::SegmentPath& path) = 0;
+  virtual bool FillLinearPath(const Corvane::LinearPath::View& path) = 0;
+  virtual bool FillSegmentPath(const Corvane::SegmentPath::View& path) = 0;
   virtual bool FillPolyPolygon(const PointD* const* polygons, const uint32_t* counts,
                                uint32_t polygon_count, bool non_zero) = 0;
   // The transform moves a circle's centre; radius and width are in pixels.
@@ -188,10 +199,7 @@ class Rasterizer {
   virtual bool SetLineMode(LineMode mode) = 0;
   // The second option is only kept.
   virtual void SetLineOptions(bool cap_ends, bool second) = 0;
-  virtual void GetLineOptions(bool& cap_ends, bool& second) {
-    cap_ends = line_options_[0];
-    second = line_options_[1];
-  }
+  virtual void GetLineOptions(bool& cap_ends, bool& second) = 0;
   virtual bool DrawLines(const PointD* points, uint32_t count) = 0;
   virtual bool DrawPolyline(const PointD* points, uint32_t count, bool closed) = 0;
 
@@ -241,30 +249,14 @@ class Rasterizer {
 
  protected:
   Rasterizer() = default;
-
-  // A source knows its users, so that none is left pointing at it when it goes.
-  void AddThisToListOfPixelSourceUsers(Rasterizer& source) {
-    next_user_ = source.pixel_source_users_;
-    source.pixel_source_users_ = this;
-  }
-  void RemoveThisFromListOfPixelSourceUsers(Rasterizer& source) {
-    Rasterizer** link = &source.pixel_source_users_;
-    while (*link != this) link = &(*link)->next_user_;
-    *link = next_user_;
-  }
-  void RemoveThisPixelSourceFromAll() {
-    while (pixel_source_users_) pixel_source_users_->ReleasePixelSource();
-  }
-
-  DrawingState state_;
-  Rasterizer* pixel_source_ = nullptr;  // Null: this one itself.
-  bool line_options_[2] = {};
-  Light light_;
-
- private:
-  Rasterizer* pixel_source_users_ = nullptr;
-  Rasterizer* next_user_ = nullptr;  // Of the same source.
+  ~Rasterizer() = default;
 };
 
-// The library's one export. Null when memory is exhausted; `delete` ends the rasterizer.
+// Lets a std::unique_ptr end a rasterizer. A bare `delete` doesn't compile.
+template <>
+struct std::default_delete<Rasterizer> {
+  void operator()(Rasterizer* rasterizer) const { rasterizer->Destroy(1); }
+};
+
+// The library's one export. Null when memory is exhausted.
 extern "C" Rasterizer* CreateRasterizer();

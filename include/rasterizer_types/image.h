@@ -4,26 +4,15 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/geometry.h"
-#include "platform/memory.h"
+#include "geometry.h"
 
-// An image, over somebody else's memory or its own.
+// Shows an image. The memory stays somebody else's.
 class bitmap_image_array {
  public:
-  // Shows memory that stays the caller's.
   void assign(void* data, int width, int height, ptrdiff_t stride) {
     data_ = static_cast<uint8_t*>(data);
     size_ = {width, height};
     stride_ = stride;
-  }
-
-  // Takes memory of its own, with undefined contents and rows that start on cache lines. Memory
-  // that it has is used again where it suffices; a failure changes nothing.
-  [[nodiscard]] bool alloc(int width, int height, int pixel_size) {
-    const size_t stride = round_up(size_t(width) * pixel_size, 64);
-    if (!storage_.reserve(stride * height)) return false;
-    assign(storage_.data(), width, height, stride);
-    return true;
   }
 
   // Shows a part of this image, for as long as its memory stays.
@@ -45,5 +34,4 @@ class bitmap_image_array {
   uint8_t* data_ = nullptr;
   ptrdiff_t stride_ = 0;
   PointI size_;
-  Buffer<uint8_t> storage_;
 };

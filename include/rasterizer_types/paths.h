@@ -1,11 +1,12 @@
-// Shapes as the host's geometry library keeps them.
+// Shapes as the host's geometry library keeps them. Each turns by itself into its View, plain
+// pointers and counts, and only that reaches the rasterizer: containers differ between compilers.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <vector>
 
-#include "platform/geometry.h"
+#include "geometry.h"
 
 namespace Corvane {
 
@@ -21,7 +22,14 @@ struct TriangleList {
     double coordinate;
   };
 
+  struct View {
+    const DataCoord* elements;
+    size_t count;
+  };
+
   std::vector<DataCoord> elements;
+
+  operator View() const { return {elements.data(), elements.size()}; }
 
   void AddPart(Kind kind, const std::vector<PointD>& points) {
     elements.push_back({{kind, uint32_t(2 * points.size())}});
@@ -32,38 +40,27 @@ struct TriangleList {
   }
 };
 
-// Yields a list's elements one by one, and then null.
-class TriangleIterator {
- public:
-  explicit TriangleIterator(const TriangleList& list) : list_(list) {}
-
-  const TriangleList::DataCoord* GetFirst() {
-    next_ = 0;
-    return GetNext();
-  }
-  const TriangleList::DataCoord* GetNext() {
-    return next_ < list_.elements.size() ? &list_.elements[next_++] : nullptr;
-  }
-
- private:
-  const TriangleList& list_;
-  size_t next_ = 0;
-};
-
 // In a path's flags: fill by the non-zero winding rule instead of even-odd.
 constexpr uint32_t non_zero_winding = 0x40000;
 
 // Closed figures with straight sides.
 class LinearPath {
  public:
+  struct View {
+    const PointD* points;  // Those of all figures, one figure after the other.
+    const uint32_t* point_counts;
+    uint32_t figure_count, flags;
+  };
+
   uint32_t flags = 0;
+
+  operator View() const { return {GetPoints(), point_counts_.data(), GetFigureCount(), flags}; }
 
   void AddFigure(const std::vector<PointD>& points) {
     points_.insert(points_.end(), points.begin(), points.end());
     point_counts_.push_back(uint32_t(points.size()));
   }
 
-  // Those of all figures, one figure after the other.
   const PointD* GetPoints() const { return points_.data(); }
   uint32_t GetFigureCount() const { return uint32_t(point_counts_.size()); }
   uint32_t GetFigurePointCount(uint32_t figure) const { return point_counts_[figure]; }
@@ -83,8 +80,16 @@ struct SegmentPath {
     uint32_t kind_word;
   };
 
+  struct View {
+    const Element* elements;
+    size_t count;
+    uint32_t flags;
+  };
+
   uint32_t flags = 0;
   std::vector<Element> elements;
+
+  operator View() const { return {elements.data(), elements.size(), flags}; }
 
   void MoveTo(PointD point) { elements.push_back({point, Element::move_to}); }
   void LineTo(PointD point) { elements.push_back({point, Element::line_to}); }

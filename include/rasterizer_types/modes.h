@@ -60,9 +60,3 @@ enum class LineMode : int32_t { Thin, Wide };
 enum class TextureFilter : int32_t { Nearest, Bilinear, EdgeSmoothed };
 enum class WrapMode : int32_t { Repeat, Clamp, Mirror, Border };
 enum class GradientMode : int32_t { None, Rectangular, Radial };
-
-// Any number can arrive in an enumeration, and most of these go on to index a table.
-template <class Enum>
-constexpr bool is_up_to(Enum value, Enum last) {
-  return static_cast<uint32_t>(value) <= static_cast<uint32_t>(last);
-}

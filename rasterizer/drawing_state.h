@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "platform/geometry.h"
-#include "platform/modes.h"
+#include "include/rasterizer_types/geometry.h"
+#include "include/rasterizer_types/modes.h"
 
 class Texture_SW;
 
@@ -33,9 +33,4 @@ struct DrawingState {
 
   TextureFilter image_min_filter{}, image_mag_filter{};
   LineMode line_mode{};
-};
-
-struct Light {
-  float direction[3]{};
-  float factor{};  // Scales z before normals are taken.
 };
