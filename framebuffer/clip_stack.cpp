@@ -109,7 +109,9 @@ ClipWriteOp ClipStack::clip_write_op(ClipCombineMode mode) const {
 // Frees the oldest level's bit. Its record stays as it is, for when the plane comes back.
 bool ClipStack::push_clip_state() {
   const ClipLevel& oldest = levels_[saved_.size()];
-  const RectI area = unite_rect(oldest.plane.rect, saved_kept_.rect);
+  // Beyond the level's own rectangle, the kept levels' bit changes only if this one cuts that away.
+  const bool cuts_kept = oldest.context.kept && !oldest.plane.inverted;
+  const RectI area = unite_rect(oldest.plane.rect, cuts_kept ? saved_kept_.rect : RectI{});
   ClipState state{saved_kept_, area, {}};
   if (!state.mask_bytes.reserve(size_t(area.width()) * area.height())) return false;
   uint8_t* out = state.mask_bytes.data();

@@ -5,14 +5,15 @@
 
 namespace {
 
-void fetch(const SourceUnit& unit, uint8_t* samples, const Span& span) {
-  unit.fetch_span(unit.source, samples, span.x0, span.y, span.x1 - span.x0);
+void fetch(const SourceUnit& unit, uint8_t* samples, const Span& span,
+           std::optional<int> from = {}) {
+  unit.fetch_span(unit.source, samples, {span.x0, span.y, span.x1 - span.x0, from});
 }
 
-uint8_t selector_of(const SourceUnit& unit, uint8_t otherwise) {
+uint8_t selector_of(const SourceUnit& unit) {
   // A single ink stays one, whatever number it has.
   const uint8_t named = std::min<uint8_t>(unit.format.selector, max_colorants);
-  return unit.format.single_colorant() ? named : otherwise;
+  return unit.format.single_colorant() ? named : process_selector;
 }
 
 }  // namespace
@@ -55,7 +56,18 @@ void PaintStage::make(const PipelineSetup& setup, const PaintRecipe& recipe, con
 // The runs' extent is cut into at most 63 cells, and those that a run touches are painted. So the
 // inside of a ring costs nothing, and neither does sorting.
 void PaintStage::make_for_runs(const PipelineSetup& setup, const PaintRecipe& recipe,
-                               SpanRange runs, int y) {
+                               SpanRange runs, int y, SpanRange anchors) {
+  const auto make = [&](const PipelineSetup&, const PaintRecipe&, Span span) {
+    for (const Span& anchor : anchors) {
+      const int x0 = std::max(span.x0, anchor.x0), x1 = std::min(span.x1, anchor.x1);
+      if (x0 >= x1) continue;
+      if (span.x0 < x0) this->make(setup, recipe, {span.x0, x0, y});
+      fetch_source(setup, paint_.data() + size_t(x0) * layout_.paint_size(), {x0, x1, y},
+                   anchor.x0);
+      span.x0 = x1;
+    }
+    if (span.x0 < span.x1) this->make(setup, recipe, span);
+  };
   int x0 = runs.first->x0, x1 = runs.first->x1;
   if (runs.first + 1 == runs.last) return make(setup, recipe, {x0, x1, y});
   for (const Span& run : runs) {
@@ -78,18 +90,21 @@ void PaintStage::make_for_runs(const PipelineSetup& setup, const PaintRecipe& re
   while (edges) make(setup, recipe, {next_edge(), next_edge(), y});
 }
 
-void PaintStage::fetch_source(const PipelineSetup& setup, uint8_t* out, const Span& span) {
-  fetch_paint(setup.source, selector_of(setup.source, process_selector), out, span);
+void PaintStage::fetch_source(const PipelineSetup& setup, uint8_t* out, const Span& span,
+                              std::optional<int> from) {
+  from ? fetch(setup.source, out, span, from)
+       : fetch_paint(setup.source, selector_of(setup.source), out, span);
   if (setup.colorize_source && layout_.kind == PixelKind::RGB8) {
     const PaintInput color{setup.paint_premultiplied->bytes, true};
     scale_by_alpha(layout_, out, color, out, Fade::AllDown, span.x1 - span.x0);
   }
 }
 
-// Process inks that tint a colour of one ink do so with their fourth, in that ink's place.
+// A colour of one ink is tinted in that ink: by a texture's only one, or by the fourth of four.
 void PaintStage::fetch_tint(const PipelineSetup& setup, uint8_t* out, const Span& span) {
-  const uint8_t tinted = setup.source.source ? process_selector : setup.paint_selector;
-  fetch_paint(setup.stage1_source, selector_of(setup.stage1_source, tinted), out, span);
+  const bool spot = !setup.source.source && setup.paint_selector < process_selector;
+  fetch_paint(setup.stage1_source, spot ? setup.paint_selector : selector_of(setup.stage1_source),
+              out, span);
 }
 
 void PaintStage::fetch_paint(const SourceUnit& unit, uint8_t selector, uint8_t* out,

@@ -14,6 +14,7 @@ struct PaintRecipe {
   CombineMode combine = CombineMode::combine_none;
   bool by_coverage = false;
   Fade fade = Fade::AllDown;
+  bool stepped = false;
 
   // Then the colour is all the paint there is, and no row need be made.
   bool solid() const { return color && combine == CombineMode::combine_none && !by_coverage; }
@@ -30,12 +31,14 @@ class PaintStage {
             const uint8_t* coverage = nullptr);
 
   // The same for all columns of some runs of pixel row y, in any order, and each column once.
-  void make_for_runs(const PipelineSetup& setup, const PaintRecipe& recipe, SpanRange runs, int y);
+  void make_for_runs(const PipelineSetup& setup, const PaintRecipe& recipe, SpanRange runs, int y,
+                     SpanRange anchors);
 
   const uint8_t* row() const { return paint_.data(); }
 
  private:
-  void fetch_source(const PipelineSetup& setup, uint8_t* out, const Span& span);
+  void fetch_source(const PipelineSetup& setup, uint8_t* out, const Span& span,
+                    std::optional<int> from = {});
   void fetch_tint(const PipelineSetup& setup, uint8_t* out, const Span& span);
   void fetch_paint(const SourceUnit& unit, uint8_t selector, uint8_t* out, const Span& span);
 

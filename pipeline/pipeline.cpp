@@ -56,6 +56,7 @@ bool Pipeline::attach(const Surface& surface) {
       !paint_.attach(surface.layout, surface.width)) {
     return false;
   }
+  std::memset(mask_row_.data(), 0, mask_row_.capacity());  // Its spare bytes may index a table.
   surface_ = surface;
   context_.colorants = surface.layout.colorants;
   return true;
@@ -83,6 +84,8 @@ Pipeline::Brush Pipeline::brush_for(Field field) const {
   if (field == Field::Spans) recipe.combine = setup_.combine_mode;
   recipe.by_coverage = field == Field::CoverageMask;
   recipe.fade = fade_for(op);
+  recipe.stepped = field == Field::Spans && kind == PixelKind::RGB8 && setup_.source.steps &&
+                   recipe.combine == CombineMode::combine_none;
 
   if (kind == PixelKind::RGB8g) op = gamma_stand_in(op, recipe.solid() || field == Field::BitMask);
   if (recipe.by_coverage && op == BlendOp::copy) op = BlendOp::source_over;
@@ -201,7 +204,11 @@ const Span* Pipeline::paint_pixel_row(SpanRange spans, const DepthSlope* slope,
            size_t(last - runs) + max_runs(span->x1 - span->x0) <= runs_.capacity());
 
   if (last != runs) {
-    paint_.make_for_runs(setup_, brush.recipe, {runs, last}, y);
+    SpanRange anchors{spans.first, spans.first};
+    while (brush.recipe.stepped && !slope && anchors.last != span &&
+           anchors.last->y == y * surface_.sub_scanline_count)
+      ++anchors.last;
+    paint_.make_for_runs(setup_, brush.recipe, {runs, last}, y, anchors);
     blend_runs({runs, last}, brush);
   }
   return span;

@@ -31,9 +31,14 @@ std::optional<RectD> one_to_one(const Affine& m, const RectD& dst, const RectI& 
   return r;
 }
 
-// Whether the transform shrinks to less than half.
+// Whether the transform shrinks to less than half. A flipped destination has a negative size, which
+// may count as that too.
 bool minifies(const Affine& m, const RectD& dst) {
-  if (!m.axis_aligned()) return std::abs(m.a * m.e - m.b * m.d) < 0.25;
+  if (!m.axis_aligned()) {
+    const PointD corner = m({dst.x0, dst.y0});
+    const PointD down = m({dst.x0, dst.y1}) - corner, across = m({dst.x1, dst.y0}) - corner;
+    return std::abs(across.x * down.y - across.y * down.x) / (dst.width() * dst.height()) < 0.25;
+  }
   const RectD r = placed(m, dst);
   return r.width() / dst.width() < 0.5 || r.height() / dst.height() < 0.5;
 }
@@ -82,6 +87,7 @@ bool ImageDrawer::draw(Canvas& canvas, const Affine& user_transform, const RectD
     return false;
   }
   if (src.empty() || image.size.x < 0 || image.size.y < 0 || !image.source.pixels) return false;
+  if (image.source.lacks_palette()) return false;
   if (!samples_fit(image.source.format, canvas.framebuffer().layout())) return false;
   if (intersect_rect(src, bounds(image)).empty()) return true;
 
@@ -145,9 +151,7 @@ bool ImageDrawer::open_window(Window& window, const HostImage& image, const Rect
 
   if (source.format_of_pixels().indexed()) {
     source.palette_count = std::min(source.palette_count, 65536);  // No index reaches further.
-    if (!source.palette || source.palette_count <= 0 ||
-        !palette_.Alloc(source.format.type, {source.palette_count, 1}))
-      return false;
+    if (!palette_.Alloc(source.format.type, {source.palette_count, 1})) return false;
     palette_.Copy(source.palette, 0, {0, 0, source.palette_count, 1});
     source.palette = palette_.image().data();
   } else if (source.format_of_pixels() == source.format) {  // The texture refuses any other.

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <optional>
 
+#include "platform/rounding.h"
 #include "rasterizer/depth_groups.h"
 #include "rasterizer/scan/convex.h"
 #include "texture/plane.h"
@@ -57,7 +58,7 @@ std::optional<DepthSlope> polygon_slope(const PointD* p, const QelPointZ* vertic
     along_x += p[i].y * (vertices[before].z - vertices[after].z);
   }
   if (area == 0) return {};
-  const float dx = float(along_x * (1 / area)), dy = float(along_y * (1 / area));
+  const float dx = to_single(along_x * (1 / area)), dy = to_single(along_y * (1 / area));
   return depth_slope({dx, dy, vertices[0].z - dx * p[0].x - dy * p[0].y});
 }
 
@@ -146,9 +147,9 @@ void fill_textured_triangles(Canvas& canvas, const Affine& user, Topology topolo
     }
     // Without depth buffering the plane may belong to a group, which needs its constant depth.
     const Triangle triangle = transformed(device, p, q, r);
-    const auto slope = canvas.state().depth_enabled
-                           ? triangle_slope(triangle, float(p.z), float(q.z), float(r.z))
-                           : std::nullopt;
+    const auto slope = canvas.state().depth_enabled ? triangle_slope(triangle, to_single(p.z),
+                                                                     to_single(q.z), to_single(r.z))
+                                                    : std::nullopt;
     FillTriangle(canvas.target(slope ? &*slope : nullptr), triangle.data());
   });
   if (texture)

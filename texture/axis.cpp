@@ -24,15 +24,24 @@ constexpr uint32_t texels_per_period(WrapMode wrap, uint32_t size) {
 U32x4 whole_parts(U64x2 low, U64x2 high) {
   return U32x4(_mm_shuffle_ps(F32x4(low), F32x4(high), 0xDD));
 }
-U32x4 fractions(U64x2 low, U64x2 high) {
-  return U32x4(_mm_shuffle_ps(F32x4(low), F32x4(high), 0x88));
+U32x4 weights(U64x2 low, U64x2 high) {
+  return U32x4(_mm_shuffle_ps(F32x4(low), F32x4(high), 0x88)) >> (32 - weight_bits);
 }
 
-// Where in a period of `steps` a coordinate lies, after going back by `bias` / 2^32 periods.
+// Where in a period of `steps` the phases in the even lanes lie. They count 2^32 to the period.
+U64x2 position_of(U32x4 phases, uint32_t steps) {
+  return U64x2(_mm_mul_epu32(bits(phases), _mm_set1_epi32(int(steps))));
+}
+
+// The same for a coordinate, after going back by `bias` / 2^32 periods.
 U64x2 position_in_period(F64x2 periods, uint32_t bias, uint32_t steps) {
   const F64x2 fraction = periods - ((periods + rounder) - rounder);
-  const U32x4 phase = U32x4(fraction + rounder * 0x1p-32) - bias;
-  return U64x2(_mm_mul_epu32(bits(phase), _mm_set1_epi32(int(steps))));
+  return position_of(U32x4(fraction + rounder * 0x1p-32) - bias, steps);
+}
+
+// As a phase.
+uint32_t half_step(uint32_t texels, int shift) {
+  return (((1u << 31) + texels / 2) / texels) >> shift;
 }
 
 // The texel for an index from -1 (Border only) to one past the texture or the period. Indices are
@@ -77,9 +86,8 @@ template <WrapMode wrap>
 auto step_positions(const Axis& axis) {
   if constexpr (periodic(wrap)) {
     const uint32_t texels = texels_per_period(wrap, axis.size);
-    const uint32_t half_step = (((1u << 31) + texels / 2) / texels) >> axis.shift;
-    return [=, steps = texels << axis.shift](F64x2 u) {
-      return position_in_period(u, half_step, steps);
+    return [bias = half_step(texels, axis.shift), steps = texels << axis.shift](F64x2 u) {
+      return position_in_period(u, bias, steps);
     };
   } else {
     const double step = 1.0 / (1 << axis.shift);
@@ -92,6 +100,16 @@ auto step_positions(const Axis& axis) {
   }
 }
 
+// The taps of four pixels from i on, which lie `weight` of the way from a step to the next.
+template <WrapMode wrap>
+void store_filtered(Taps& taps, int i, U32x4 step, U32x4 weight, uint32_t size, int shift) {
+  U32x4 first = step >> shift;
+  if (wrap == WrapMode::Border || wrap == WrapMode::Mirror) first = wrapped<wrap>(first, size);
+  store(taps.first + i, first);
+  store(taps.second + i, wrapped<wrap>((step + 1) >> shift, size));
+  store(taps.weights + i, weight_pairs(weight));
+}
+
 template <WrapMode wrap>
 void locate_filtered(const Axis& axis, int x, int y, int count, Taps& taps) {
   const PlaneRow coordinate(axis.coordinate, y);
@@ -100,12 +118,49 @@ void locate_filtered(const Axis& axis, int x, int y, int count, Taps& taps) {
   const int shift = axis.shift;
   for_each_four_columns(x, count, [&](int i, F64x2 low_columns, F64x2 high_columns) {
     const U64x2 low = position(coordinate(low_columns)), high = position(coordinate(high_columns));
-    const U32x4 step = whole_parts(low, high);
-    U32x4 first = step >> shift;
-    if (wrap == WrapMode::Border || wrap == WrapMode::Mirror) first = wrapped<wrap>(first, size);
-    store(taps.first + i, first);
-    store(taps.second + i, wrapped<wrap>((step + 1) >> shift, size));
-    store(taps.weights + i, weight_pairs(fractions(low, high) >> (32 - weight_bits)));
+    store_filtered<wrap>(taps, i, whole_parts(low, high), weights(low, high), size, shift);
+  });
+}
+
+// Calls visit(i, four pixels' coordinates) for every fourth i of a stepped run. The coordinates are
+// fixed point in 32 bits, which wrap around; only the first and the step are rounded.
+template <class Visit>
+void for_each_four_steps(const Plane& coordinate, double unit, const SampleRun& run, Visit visit) {
+  const auto fixed = [&](double value) { return uint32_t(_mm_cvtsd_si64(F64x2{value * unit})); };
+  const uint32_t start = fixed(PlaneRow(coordinate, run.y)(F64x2{double(*run.stepped_from)})[0]);
+  const uint32_t step = fixed(coordinate.dx), first = start + (run.x - *run.stepped_from) * step;
+  U32x4 four = {first, first + step, first + 2 * step, first + 3 * step};
+  for (int i = 0, count = run.count; i < count; i += 4, four += 4 * step) visit(i, four);
+}
+
+// Only the upper 21 bits of a stepped phase count.
+template <bool filtered>
+void step_repeated(const Axis axis, const SampleRun& run, Taps& taps) {
+  const uint32_t size = axis.size, steps = size << axis.shift;
+  const uint32_t bias = filtered ? half_step(size, axis.shift) : 0;
+  for_each_four_steps(axis.coordinate, 0x1p32, run, [&](int i, U32x4 four) {
+    const __m128i phases = bits((four - bias) & ~0x7FFu);
+    const U64x2 low = position_of(U32x4(_mm_unpacklo_epi32(phases, phases)), steps);
+    const U64x2 high = position_of(U32x4(_mm_unpackhi_epi32(phases, phases)), steps);
+    if (!filtered) return store(taps.first + i, whole_parts(low, high));
+    store_filtered<WrapMode::Repeat>(taps, i, whole_parts(low, high), weights(low, high), size,
+                                     axis.shift);
+  });
+}
+
+// In 15.17 fixed point. A pixel that shows a part of an image lies within that range, unless the
+// whole image is smaller than the pixel.
+template <bool filtered>
+void step_clamped(const Axis& axis, const SampleRun& run, Taps& taps) {
+  constexpr int places = 17;
+  const uint32_t size = axis.size;
+  const I16x8 last = I16x8(U32x4{} + (size - 1));
+  for_each_four_steps(axis.coordinate, 1 << places, run, [&](int i, U32x4 four) {
+    const I32x4 position = I32x4(four - (filtered << (places - 1))), index = position >> places;
+    const U32x4 texel = U32x4(min(max(I16x8(index), I16x8{}), last));
+    if (!filtered) return store(taps.first + i, texel);
+    const I32x4 weight = position >> (places - weight_bits) & (full_weight - 1);
+    store_filtered<WrapMode::Clamp>(taps, i, texel, U32x4(weight & (index >= 0)), size, 0);
   });
 }
 
@@ -120,8 +175,14 @@ constexpr const LocateFn* locators_by_wrap[] = {
 
 }  // namespace
 
-void Axis::locate(int x, int y, int count, Taps& taps) const {
-  locators_by_wrap[int(wrap)][filtered](*this, x, y, count, taps);
+void Axis::locate(const SampleRun& run, Taps& taps) const {
+  if (!run.stepped_from) {
+    locators_by_wrap[int(wrap)][filtered](*this, run.x, run.y, run.count, taps);
+  } else if (wrap == WrapMode::Repeat) {
+    (filtered ? step_repeated<true> : step_repeated<false>)(*this, run, taps);
+  } else {
+    (filtered ? step_clamped<true> : step_clamped<false>)(*this, run, taps);
+  }
 }
 
 std::optional<int> Axis::texel_offset() const {

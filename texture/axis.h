@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "include/rasterizer_types/modes.h"
+#include "pipeline/source_unit.h"
 #include "texture/plane.h"
 
 namespace sampling {
@@ -36,8 +37,9 @@ struct Axis {
   // Unfiltered, a coordinate this little before a texel's edge counts as on it.
   double edge_tolerance = 0;
 
-  // Each pixel's taps depend on its own position alone, and lie inside whatever the numbers are.
-  void locate(int x, int y, int count, Taps& taps) const;
+  // The taps lie inside whatever the numbers are. Only Repeat can be stepped, and Clamp with one
+  // step to a texel.
+  void locate(const SampleRun& run, Taps& taps) const;
 
   // Where the columns of every row fall on the centres of successive texels: column 0's texel.
   std::optional<int> texel_offset() const;

@@ -80,12 +80,13 @@ void ColorInterpolator::SolveColorPlanes(const PointD points[3], const void* con
 
 // Evaluated at the pixel's top left corner. What is not a number comes out as the maximum.
 template <class Type>
-void ColorInterpolator::FetchInterpolatedColor(const void* source, void* samples, int x, int y,
-                                               int count) {
+void ColorInterpolator::FetchInterpolatedColor(const void* source, void* samples,
+                                               const SampleRun& run) {
   using Channel = typename Type::Channel;
   const ColorInterpolator planes = *static_cast<const ColorInterpolator*>(source);
   auto* out = static_cast<uint8_t*>(samples);
-  F64x2 column = F64x2{} + double(x);
+  const int y = run.y, count = run.count;
+  F64x2 column = F64x2{} + double(run.x);
   const auto channel_pair = [&](int k) {
     const F64x2 row = load<F64x2>(planes.dy_ + k) * double(y);
     const F64x2 value =

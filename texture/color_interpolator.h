@@ -24,7 +24,7 @@ class ColorInterpolator {
 
  private:
   template <class Type>
-  static void FetchInterpolatedColor(const void* source, void* samples, int x, int y, int count);
+  static void FetchInterpolatedColor(const void* source, void* samples, const SampleRun& run);
 
   template <class Type>
   void SolveColorPlanes(const PointD points[3], const void* const colors[3], bool premultiply);

@@ -1,7 +1,10 @@
 // Values that change linearly over the device, as texture coordinates and vertex colours do.
 #pragma once
 
+#include <type_traits>
+
 #include "include/rasterizer_types/geometry.h"
+#include "platform/rounding.h"
 
 namespace sampling {
 
@@ -27,11 +30,14 @@ class PlaneSolver {
   // Each coefficient is rounded to `Precision` before it is used further.
   template <class Precision>
   Plane solve(float v0, float v1, float v2) const {
-    const Precision dx = Precision(
-        ((v1 - v2) * p_[0].y + (v2 - v0) * p_[1].y + (v0 - v1) * p_[2].y) * inverse_area_);
-    const Precision dy = Precision(
-        ((v2 - v1) * p_[0].x + (v0 - v2) * p_[1].x + (v1 - v0) * p_[2].x) * inverse_area_);
-    return {dx, dy, Precision(v0 - dx * p_[0].x - dy * p_[0].y)};
+    const auto rounded = [](double v) {
+      return std::is_same_v<Precision, float> ? to_single(v) : v;
+    };
+    const double dx =
+        rounded(((v1 - v2) * p_[0].y + (v2 - v0) * p_[1].y + (v0 - v1) * p_[2].y) * inverse_area_);
+    const double dy =
+        rounded(((v2 - v1) * p_[0].x + (v0 - v2) * p_[1].x + (v1 - v0) * p_[2].x) * inverse_area_);
+    return {dx, dy, rounded(v0 - dx * p_[0].x - dy * p_[0].y)};
   }
 
  private:

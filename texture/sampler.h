@@ -35,6 +35,7 @@ struct Sampler {
 
   Axis u, v;                         // Mapped
   std::optional<int> column_offset;  // u.texel_offset()
+  bool steps = false;                // Its axes can be stepped along a span.
 
   Gradient gradient;
 };

@@ -62,11 +62,15 @@ void Texture_SW::prepare_axes(const Plane& u, const Plane& v) {
   sampler_.u.filtered = sampler_.v.filtered = filter != TextureFilter::Nearest;
   if (filter == TextureFilter::EdgeSmoothed)
     sampler_.u.shift = sampler_.v.shift = limited_log2(1.1 / step, max_magnification_shift);
+  const bool filtered_bits = sampler_.u.filtered && sampler_.texels.form == TexelForm::Index1;
+  sampler_.steps = owned ? wrap_u == WrapMode::Repeat && wrap_v == WrapMode::Repeat
+                         : sampler_.u.shift == 0 && !filtered_bits;
   sampler_.column_offset =
       sampler_.u.size >= min_copied_width ? sampler_.u.texel_offset() : std::nullopt;
 }
 
 Lookup Texture_SW::prepare_lookup(const Affine& matrix) {
+  sampler_.steps = false;
   if (content_ == Content::Nothing) return Lookup::Transparent;
   if (content_ == Content::ReferencedAtOffset) return Lookup::Offset;
 

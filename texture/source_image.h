@@ -20,6 +20,10 @@ struct SourceImage {
     return source_format.type == enumPixelFormat::None ? format : source_format;
   }
 
+  bool lacks_palette() const {
+    return format_of_pixels().indexed() && (!palette || palette_count <= 0);
+  }
+
   // The same image, with `corner` as its first pixel.
   SourceImage starting_at(PointI corner) const {
     const enumPixelFormat type = format_of_pixels().type;

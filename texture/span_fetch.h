@@ -17,12 +17,13 @@ uint8_t* first_texel(void* samples) {
 }
 
 template <class Type>
-void fetch_transparent(const void*, void* samples, int, int, int count) {
-  std::memset(samples, 0, size_t(count) * Type::sample_size);
+void fetch_transparent(const void*, void* samples, const SampleRun& run) {
+  std::memset(samples, 0, size_t(run.count) * Type::sample_size);
 }
 
 template <class Type>
-void fetch_gradient(const void* source, void* samples, int x, int y, int count) {
+void fetch_gradient(const void* source, void* samples, const SampleRun& run) {
+  const int x = run.x, y = run.y, count = run.count;
   const Sampler& sampler = *static_cast<const Sampler*>(source);
   const auto* ramp = reinterpret_cast<const typename Type::Stored*>(sampler.texels.pixels);
   uint8_t* out = first_texel<Type>(samples);
@@ -41,38 +42,41 @@ void fetch_gradient(const void* source, void* samples, int x, int y, int count) 
 template <class Type, class Reader>
 class TexelFetch {
  public:
-  static void at_offset(const void* source, void* samples, int x, int y, int count) {
+  static void at_offset(const void* source, void* samples, const SampleRun& run) {
+    const int x = run.x, y = run.y, count = run.count;
     const Sampler& sampler = *static_cast<const Sampler*>(source);
     const uint8_t* row = sampler.texels.row(ptrdiff_t(y) + sampler.image_origin.y);
     Reader::template copy_run<step>(sampler.texels, row, ptrdiff_t(x) + sampler.image_origin.x,
                                     count, first_texel<Type>(samples));
   }
 
-  static void mapped(const void* source, void* samples, int x, int y, int count) {
+  static void mapped(const void* source, void* samples, const SampleRun& run) {
+    const auto [x, y, count, from] = run;
     const Sampler& sampler = *static_cast<const Sampler*>(source);
     uint8_t* out = first_texel<Type>(samples);
     Taps rows;
-    if (sampler.v.coordinate.dx != 0) return sample<false>(sampler, rows, out, x, y, count);
+    if (sampler.v.coordinate.dx != 0) return sample<false>(sampler, rows, out, x, y, count, from);
 
-    sampler.v.locate(x, y, 1, rows);
+    sampler.v.locate({x, y, 1, from}, rows);
     if (sampler.column_offset && (!sampler.v.filtered || rows.weights[0] == full_weight))
-      copy_row(sampler, rows, out, x, y, count);
+      copy_row(sampler, rows, out, x, y, count, from);
     else
-      sample<true>(sampler, rows, out, x, y, count);
+      sample<true>(sampler, rows, out, x, y, count, from);
   }
 
  private:
   static constexpr int step = Type::sample_size;
 
   // Pixels fall on the texels of one row, so whole runs are copied.
-  static void copy_row(const Sampler& sampler, Taps& rows, uint8_t* out, int x, int y, int count) {
+  static void copy_row(const Sampler& sampler, Taps& rows, uint8_t* out, int x, int y, int count,
+                       std::optional<int> from) {
     const int64_t width = sampler.u.size;
     for (int run; count > 0; x += run, count -= run, out += ptrdiff_t(run) * step) {
       int64_t column = int64_t(x) + *sampler.column_offset;
       if (sampler.u.wrap == WrapMode::Repeat) column = (column % width + width) % width;
       run = column >= width ? count : std::min<int64_t>(count, (column < 0 ? 0 : width) - column);
       if (column < 0 || column >= width)
-        sample<true>(sampler, rows, out, x, y, run);
+        sample<true>(sampler, rows, out, x, y, run, from);
       else
         Reader::template copy_run<step>(sampler.texels, sampler.texels.row(rows.first[0]), column,
                                         run, out);
@@ -81,12 +85,13 @@ class TexelFetch {
 
   // A level span stays on the rows that the caller has located for its first pixel.
   template <bool level>
-  static void sample(const Sampler& sampler, Taps& rows, uint8_t* out, int x, int y, int count) {
+  static void sample(const Sampler& sampler, Taps& rows, uint8_t* out, int x, int y, int count,
+                     std::optional<int> from) {
     Taps columns;
     for (int done = 0; done < count; done += batch_size) {
       const int batch = std::min(count - done, batch_size);
-      sampler.u.locate(x + done, y, batch, columns);
-      if (!level) sampler.v.locate(x + done, y, batch, rows);
+      sampler.u.locate({x + done, y, batch, from}, columns);
+      if (!level) sampler.v.locate({x + done, y, batch, from}, rows);
       const auto gather = sampler.u.filtered ? gather_filtered<level> : gather_nearest<level>;
       gather(sampler.texels, columns, rows, out + ptrdiff_t(done) * step, batch);
     }

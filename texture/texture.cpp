@@ -92,8 +92,7 @@ void Texture_SW::fill_guards() {
 }
 
 bool Texture_SW::accepts(const SourceImage& image) const {
-  return image.format.type == pixel_format.type &&
-         (!image.format_of_pixels().indexed() || (image.palette && image.palette_count > 0));
+  return image.format.type == pixel_format.type && !image.lacks_palette();
 }
 
 bool Texture_SW::SetSubImage(PointI position, PointI image_size, const SourceImage& image) {

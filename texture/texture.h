@@ -64,7 +64,7 @@ class Texture_SW : public Texture {
   // Samples by `user_matrix`, unless a valid set-up stands.
   SourceUnit GetFetchFunctions() {
     if (!setup_valid) PrepareSampling(user_matrix);
-    return {&sampler_, fetch_span_, pixel_format};
+    return {&sampler_, fetch_span_, pixel_format, false, sampler_.steps};
   }
 
   // Sets sampling up so that the points show the coordinates `uv`, taken through `user_matrix`.

@@ -1,39 +1,73 @@
-// Records on their way to the sink, which is called once for many of them.
+// Records on their way to the sink, which is called once for many of them. A batch hands its
+// records over when it is full and when it ends.
 #pragma once
 
+#include <algorithm>
 #include <iterator>
 
 #include "rasterizer/scan/target.h"
 
-// Hands its records over when it is full and when it ends.
-template <class Record, void (RecordSink::*draw)(const Record*, int)>
-class Batch {
+constexpr int batch_capacity = 256;
+
+// Never parts the spans of one pixel row: they share their paint, and what they all cover is
+// blended once.
+class SpanBatch {
  public:
-  explicit Batch(RecordSink& sink) : sink_(sink) {}
-  Batch(const Batch&) = delete;
-  Batch& operator=(const Batch&) = delete;
-  ~Batch() { flush(); }
+  // For shapes with a few spans in each sample row.
+  explicit SpanBatch(const ScanTarget& target) : SpanBatch(target, own_room_, batch_capacity) {}
+  // There must be room for more than the spans of any pixel row.
+  SpanBatch(const ScanTarget& target, Span* room, size_t capacity)
+      : target_(target), first_(room), next_(room), end_(room + capacity) {}
+  SpanBatch(const SpanBatch&) = delete;
+  SpanBatch& operator=(const SpanBatch&) = delete;
+  ~SpanBatch() {
+    if (next_ != first_) target_.sink.draw_spans(first_, int(next_ - first_));
+  }
 
   // Without a branch on `wanted`, which along a thin shape can't be predicted.
-  void push(Record record, bool wanted = true) {
-    *next_ = record;
+  void push(Span span, bool wanted) {
+    *next_ = span;
     next_ += wanted;
-    if (next_ == std::end(records_)) flush();
+    if (next_ == end_) next_ = hand_over_whole_rows(target_, first_, end_);
+  }
+
+ private:
+  // Moves the last pixel row, which may not be complete, to the front, and returns its end.
+  static Span* hand_over_whole_rows(const ScanTarget& target, Span* first, Span* end) {
+    const int top = end[-1].y - end[-1].y % target.sub_scanlines;
+    Span* kept = end;
+    while (kept[-1].y >= top) --kept;
+    target.sink.draw_spans(first, int(kept - first));
+    return std::copy(kept, end, first);
+  }
+
+  const ScanTarget& target_;
+  Span *first_, *next_, *end_;
+  Span own_room_[batch_capacity];
+};
+
+class PointBatch {
+ public:
+  explicit PointBatch(RecordSink& sink) : sink_(sink) {}
+  PointBatch(const PointBatch&) = delete;
+  PointBatch& operator=(const PointBatch&) = delete;
+  ~PointBatch() { flush(); }
+
+  void push(PixelPoint point) {
+    *next_++ = point;
+    if (next_ == std::end(points_)) flush();
   }
 
  private:
   void flush() {
-    if (next_ != records_) (sink_.*draw)(records_, int(next_ - records_));
-    next_ = records_;
+    if (next_ != points_) sink_.draw_points(points_, int(next_ - points_));
+    next_ = points_;
   }
 
   RecordSink& sink_;
-  Record records_[256];
-  Record* next_ = records_;
+  PixelPoint points_[batch_capacity];
+  PixelPoint* next_ = points_;
 };
-
-using SpanBatch = Batch<Span, &RecordSink::draw_spans>;
-using PointBatch = Batch<PixelPoint, &RecordSink::draw_points>;
 
 // Columns [x0, x1) of a row, as far as they lie between the clip rectangle's sides.
 inline void PushSpan(SpanBatch& batch, const RectI& clip, int x0, int x1, int row) {

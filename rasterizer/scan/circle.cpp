@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/rounding.h"
 #include "rasterizer/scan/batch.h"
 #include "rasterizer/scan/edge.h"
 
@@ -87,7 +88,7 @@ Disc inner_disc(const ScanTarget& target, const Circle& circle) {
 }
 
 void fill(const ScanTarget& target, const Disc disc) {
-  SpanBatch batch(target.sink);
+  SpanBatch batch(target);
   for (int row = disc.first_row; row < disc.end_row; ++row) {
     const Span span = disc.span(row);
     PushSpan(batch, target.clip, span.x0, span.x1, row);
@@ -108,7 +109,7 @@ Circle SetUpCircle(const Affine& user_transform, int sub_scanlines, bool snap_to
   const PointD pixel = user_transform(centre);
   const bool smooth = sub_scanlines > 1;
   const float snapped_outer =
-      smooth ? toward_zero(2 * outer + 0.5f) * 0.5 : toward_zero(outer) + 0.5;
+      to_single(smooth ? toward_zero(2 * outer + 0.5f) * 0.5 : toward_zero(outer) + 0.5);
   const float snapped_width =
       smooth ? toward_zero(2 * width + 0.5) * 0.5 : toward_zero(width + 0.5);
   return {{pixel_centre(pixel.x), sub_scanlines * pixel_centre(pixel.y)},
@@ -128,7 +129,7 @@ void FillRing(const ScanTarget& target, const Circle& circle) {
   if (!(circle.inner_radius > 0)) return FillDisc(target, circle);
 
   const Disc outer = outer_disc(target, circle), inner = inner_disc(target, circle);
-  SpanBatch batch(target.sink);
+  SpanBatch batch(target);
   for (int row = outer.first_row; row < outer.end_row; ++row) {
     Span span = outer.span(row);
     const Span hole = row >= inner.first_row && row < inner.end_row ? inner.span(row) : Span{};

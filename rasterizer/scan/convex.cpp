@@ -65,7 +65,7 @@ void ScanConvexPolygon(const ScanTarget& target, const PointD* device, size_t co
   const int end_row = row_at(box.y1, clip);
   Chain forwards(device, count, top, true), backwards(device, count, top, false);
   Edge one{0, 0, row}, other = one;
-  SpanBatch batch(target.sink);
+  SpanBatch batch(target);
   while (row < end_row) {
     if (one.end_row == row) one = forwards.edge_from(row, clip);
     if (other.end_row == row) other = backwards.edge_from(row, clip);
@@ -93,6 +93,6 @@ void FillRectangle(const ScanTarget& target, const Affine& to_device, const Rect
     return Edge{to_fixed(std::min<double>(std::max<double>(x, clip.x0), clip.x1)), 0, end_row};
   };
   Edge one = upright(p.x), other = upright(q.x);
-  SpanBatch batch(target.sink);
+  SpanBatch batch(target);
   fill_between(target, batch, one, other, row_at(std::min(p.y, q.y), clip), end_row);
 }

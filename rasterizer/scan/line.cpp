@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "platform/lanes.h"
+#include "platform/rounding.h"
 #include "rasterizer/scan/batch.h"
 #include "rasterizer/scan/convex.h"
 #include "rasterizer/scan/edge.h"
@@ -137,8 +138,8 @@ void StepLine(Trail& trail, const RectI clip, PointD p, PointD q, bool cap_start
   if (!ClipLineSegment(p, q, box, NearLine{p, q}) || p == q) return;
 
   const PointD delta = q - p;
-  const float to_half = float(0.5 / std::sqrt(delta.x * delta.x + delta.y * delta.y));
-  const T_Vector2D<float> ahead{float(to_half * delta.x), float(to_half * delta.y)};
+  const float to_half = to_single(0.5 / std::sqrt(delta.x * delta.x + delta.y * delta.y));
+  const T_Vector2D<float> ahead{to_single(to_half * delta.x), to_single(to_half * delta.y)};
   const bool draw_start = draws_end_pixel(p, ahead * -1, cap_start);
   const bool draw_end = draws_end_pixel(q, ahead, cap_end);
 

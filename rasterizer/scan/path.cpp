@@ -28,7 +28,7 @@ bool PathFiller::fill(const ScanTarget& target, bool non_zero, AddSides add_side
   end_row_ = target.clip.y0;
   if (!try_grow(add_sides) || !all_numbers_) return false;
   if (waiting_.empty() || target.clip.empty()) return true;
-  if (!try_grow([&] { prepare_scan(target.clip); })) return false;
+  if (!try_grow([&] { prepare_scan(target); })) return false;
   scan(target, non_zero ? ~0 : 1);
   return true;
 }
@@ -103,7 +103,10 @@ void PathFiller::add_side(const RectI& clip, PointD from, PointD to) {
 }
 
 // Takes all the memory that the scan needs, and files the edges under their first rows.
-void PathFiller::prepare_scan(const RectI& clip) {
+void PathFiller::prepare_scan(const ScanTarget& target) {
+  const RectI& clip = target.clip;
+  const size_t most_in_a_row = std::min<size_t>(waiting_.size(), clip.width() + 1) / 2;
+  grow_to(spans_, batch_capacity + most_in_a_row * target.sub_scanlines);
   grow_to(active_, waiting_.size());
   grow_to(winding_steps_, size_t(clip.x1) + 1);
   grow_to(crossed_, size_t(clip.x1) / 64 + 1);
@@ -116,7 +119,7 @@ void PathFiller::prepare_scan(const RectI& clip) {
 // A sample is inside where its winding number has a bit of the mask.
 void PathFiller::scan(const ScanTarget& target, int rule_mask) {
   const RectI clip = target.clip;
-  SpanBatch batch(target.sink);
+  SpanBatch batch(target, spans_.data(), spans_.size());
   PathEdge* active_end = active_.data();
   for (int row = first_row_; row < end_row_; ++row) {
     for (size_t i = first_waiting_[row - first_row_]; i != no_edge; i = waiting_[i].next) {

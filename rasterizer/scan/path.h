@@ -35,7 +35,7 @@ class PathFiller {
   bool fill(const ScanTarget& target, bool non_zero, AddSides add_sides);
   void add_figure(const RectI& clip, const Affine& to_device, const PointD* points, uint32_t count);
   void add_side(const RectI& clip, PointD from, PointD to);
-  void prepare_scan(const RectI& clip);
+  void prepare_scan(const ScanTarget& target);
   void scan(const ScanTarget& target, int rule_mask);
 
   bool all_numbers_ = true;
@@ -43,6 +43,7 @@ class PathFiller {
   std::vector<WaitingEdge> waiting_;
   std::vector<size_t> first_waiting_;  // For each row from first_row_ on.
   std::vector<PathEdge> active_;
+  std::vector<Span> spans_;  // Room for the batch.
 
   // By how much the winding number changes at each column, and a bit for each column that an edge
   // crosses. Reading these from the left takes the place of sorting, and leaves them zero again.

@@ -11,7 +11,8 @@
 #include "include/rasterizer_types/geometry.h"
 #include "pipeline/records.h"
 
-// Gets a shape's spans from the top row down, and all records before the drawing function returns.
+// Gets a shape's spans from the top row down and from left to right, those of one pixel row in one
+// call, and all records before the drawing function returns.
 struct RecordSink {
   virtual void draw_spans(const Span* spans, int count) = 0;
   virtual void draw_points(const PixelPoint* points, int count) = 0;

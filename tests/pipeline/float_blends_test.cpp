@@ -2,6 +2,8 @@
 // textbook's blend functions in double precision.
 #include "pipeline/blend/float/blends.h"
 
+#include <optional>
+
 #include "tests/pipeline/blend_harness.h"
 #include "tests/pipeline/float_reference.h"
 
@@ -87,14 +89,15 @@ TEST(FloatBlends, LeaveTheRestToOthers) {
   EXPECT_FALSE(float_layer_blend_for(PixelKind::RGB8g, BlendOp::hue));
 }
 
-// One pixel, as a layer at the opacity or, at 1, as paint where there is a blend for that.
-Pixel blended(PixelLayout layout, BlendOp op, const PixelPair& pair, float opacity = 1) {
-  const bool layer = opacity != 1 || !has_blend(layout, op);
+// One pixel, as a layer if it has an opacity or there is no blend for paint.
+Pixel blended(PixelLayout layout, BlendOp op, const PixelPair& pair, std::optional<float> opacity) {
+  const bool layer = opacity || !has_blend(layout, op);
   AnyPixel source, destination;
   pack(layout, layer ? Form::Stored : Form::Paint, pair.source, source.bytes);
   pack(layout, Form::Stored, pair.destination, destination.bytes);
   if (layer) {
-    float_layer_blend_for(layout.kind, op)(layout.colorants, &destination, &source, 1, opacity);
+    float_layer_blend_for(layout.kind, op)(layout.colorants, &destination, &source, 1,
+                                           opacity.value_or(1));
   } else {
     BlendContext context;
     context.colorants = layout.colorants;
@@ -168,6 +171,8 @@ testing::AssertionResult near_textbook(PixelLayout layout, BlendOp op, const Pix
   };
   const auto blend_function = [&](int i) {
     const double cs = straight(s, i), cd = straight(d, i);
+    const bool has_no_pole = op == BlendOp::color_burn || op == BlendOp::soft_light;
+    if (has_no_pole && s.back()) return textbook(op, 1.0 * s[i] / s.back(), cd);
     if (!float_reference::non_separable(op)) return textbook(op, cs, cd);
     if (i == 3) return op == BlendOp::luminosity ? cs : cd;
     return textbook(op, rgb(s), rgb(d)).c[place(i)];
@@ -185,7 +190,8 @@ testing::AssertionResult near_textbook(PixelLayout layout, BlendOp op, const Pix
     if (i >= 4 && float_reference::process_only(op)) return over;
     return over - s[i] * opacity * b + a * b * M * blend_function(i);
   };
-  const Pixel actual = blended(layout, op, pair, opacity);
+  const Pixel actual =
+      blended(layout, op, pair, opacity == 1 ? std::nullopt : std::optional(opacity));
   for (int i = 0; i < layout.channels(); ++i) {
     const double expected = i == layout.colorants ? alpha : std::clamp(color(i), 0.0, most);
     if (std::abs(actual[i] - expected) <= tolerance) continue;
@@ -203,6 +209,7 @@ TEST(FloatBlends, AgreeWithTheTextbookAlsoWhereColorsExceedTheirAlpha) {
     for_each_operation(layout, [&](BlendOp op) {
       if (!has_layer_blend(layout, op)) return;
       for (const PixelPair& pair : divides(op) ? any : valid) {
+        if (op == BlendOp::soft_light && pair.source.back() == 0) continue;  // cs is infinite.
         ASSERT_TRUE(near_textbook(layout, op, pair, 1));
         ASSERT_TRUE(near_textbook(layout, op, pair, 0.25f));
       }
@@ -218,6 +225,7 @@ TEST(FloatBlends, KnownPixels) {
     PixelKind kind;
     BlendOp op;
     std::vector<int> s, d, result;
+    std::optional<float> layer_opacity{};
   } cases[] = {
       {rgb8, Op::color_burn, {200, 100, 50, 255}, {32, 64, 100, 128}, {105, 50, 25, 255}},
       {rgb8, Op::color_dodge, {200, 100, 50, 255}, {32, 64, 100, 128}, {228, 155, 149, 255}},
@@ -251,13 +259,24 @@ TEST(FloatBlends, KnownPixels) {
        {40000, 10000, 20000, 5000, 7000, 50000},
        {30000, 30000, 10000, 20000, 15000, 60000},
        {41822, 24029, 25219, 20422, 10556, 64223}},
-      // A colour above its alpha burns like white, and paint that isn't there leaves it alone.
+      // The hue of a near grey hangs on the last bit of its straight colours.
+      {rgb16,
+       Op::hue,
+       {14644, 14643, 14646, 29288},
+       {13566, 27132, 4624, 54264},
+       {18429, 22579, 20190, 59301},
+       1},
+      // Paint above its alpha goes into these as it is.
+      {rgb16, Op::color_burn, {M, M, M, 32768}, {20000, 20000, 20000, M}, {31384, 31384, 31384, M}},
+      {rgb16, Op::soft_light, {M, M, M, 32768}, {20000, 20000, 20000, M}, {44305, 44305, 44305, M}},
+      // A destination above its alpha burns like white, and paint that isn't there leaves it alone.
       {rgb8, Op::color_burn, {0, 0, 0, 255}, {200, 50, 100, 100}, {100, 0, 100, 255}},
       {rgb16, Op::color_dodge, {0, 0, 0, 0}, {1000, 2000, 3000, 1500}, {1000, 2000, 3000, 1500}},
   };
   for (const auto& c : cases) {
     const PixelLayout layout{c.kind, int(c.s.size()) - 1};
-    const Pixel r = blended(layout, c.op, {{c.s.begin(), c.s.end()}, {c.d.begin(), c.d.end()}});
+    const Pixel r = blended(layout, c.op, {{c.s.begin(), c.s.end()}, {c.d.begin(), c.d.end()}},
+                            c.layer_opacity);
     EXPECT_EQ(std::vector<int>(r.begin(), r.end()), c.result) << "operation " << int(c.op);
   }
 }

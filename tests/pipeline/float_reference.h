@@ -35,7 +35,7 @@ struct Channel {
   float k = 1 / M;
 
   float burn() const {
-    const float q = d >= b ? 0 : s == 0 ? b : min((b - d) * a / min(s, a), b);
+    const float q = d >= b ? 0 : s == 0 ? b : min((b - d) * a / s, b);
     return (a * d + b * s - (b - (a == 0 ? 0 : q)) * a) * k;
   }
 
@@ -52,11 +52,11 @@ struct Channel {
   }
 
   float soft() const {
-    const float s1 = min(s, a), d1 = min(d, b), m = b == 0 ? 0 : d1 * (1 / b);
-    const float e = s1 + s1 <= a  ? (1 - m) * d1
+    const float d1 = min(d, b), m = b == 0 ? 0 : d1 * (1 / b);
+    const float e = s + s <= a    ? (1 - m) * d1
                     : 4 * d1 <= b ? ((m * 16 - 12) * m + 4) * d1 - d1
                                   : std::sqrt(b * d1) - d1;
-    return (e * (s1 + s1 - a) - (b * s + (d - d1) * a)) * k + s;
+    return (e * (s + s - a) - (b * s + (d - d1) * a)) * k + s;
   }
 
   float hard(bool screen_side) const {
@@ -164,6 +164,7 @@ struct Blender {
   float opacity = 1;
 
   bool wide() const { return layout.channel_size() == 2; }
+  bool rgb16_layer() const { return layer && layout.kind == PixelKind::RGB16; }
 
   // As channel i forms it.
   float sum(Triple c, int i) const {
@@ -179,6 +180,7 @@ struct Blender {
     Triple r;
     for (int i = 0; i < 3; ++i) r[i] = c[i] - lum(c, i) + lum(donor, i);
     const float l = lum(donor, 0), n = low(r), x = high(r);
+    if (rgb16_layer() && n >= 0 && x <= 1) return r;
     const float f = n < 0 ? l / (l - n) : x > 1 ? min((1 - l) / (x - l), 1.0f) : 1;
     for (int i = 0; i < 3; ++i) r[i] = (r[i] - lum(donor, i)) * f + lum(donor, i);
     return r;
@@ -198,7 +200,8 @@ struct Blender {
 
   // B of channel i, from 0 to 3.
   float mixed(const Pixel& source, const Pixel& destination, int i) const {
-    const auto straight = [](float v, float a) {
+    const auto straight = [&](float v, float a) {
+      if (rgb16_layer()) return a == 0 ? 0 : min(v / a, 1.0f);
       return a < 1e-9 ? 0 : min(min(v, a) * (1 / a), 1.0f);
     };
     const auto s = [&](int j) { return straight(source[j] * opacity, source.back() * opacity); };

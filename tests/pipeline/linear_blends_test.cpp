@@ -186,16 +186,16 @@ int layer_color(BlendOp form, int S, int D, int SA, int DA) {
     case BlendOp::overlay: return t2(outside, 2 * D <= DA ? dark : light);
     case BlendOp::hard_light: return t2(outside, 2 * S <= SA ? dark : light);
     case BlendOp::color_burn:
-      return rt(outside + (sc > 0 ? std::max(0.0f, both - (b - dc) * (a * (a * K)) / sc) : 0));
+      return rt(outside + (s > 0 ? std::max(0.0f, both - (b - dc) * (a * (a * K)) / s) : 0));
     case BlendOp::color_dodge:
       return t2(outside, sc < a ? std::min(both, a * (a * K) * dc / (a - sc)) : both);
     case BlendOp::soft_light: {
       if (DA == 0) return S + D;
       const float m = dc / b;
-      const float f = 2 * sc <= a  ? (1 - m) * dc
+      const float f = 2 * s <= a   ? (1 - m) * dc
                       : 4 * dc > b ? std::sqrt(b * K * K * dc) * 8192 - dc
                                    : ((16 * m - 12) * m + 4) * dc - dc;
-      return int((2 * sc - a) * K * f + 0.5f - s * (b * K)) + S + D;
+      return int((2 * s - a) * K * f + 0.5f - s * (b * K)) + S + D;
     }
     default: return S + rt(d * ((8192 - a) * K));
   }

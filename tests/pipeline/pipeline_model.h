@@ -70,7 +70,8 @@ struct FakeSource {
     return {this, fetch, format, straight};
   }
 
-  static void fetch(const void* source, void* out, int x, int y, int count) {
+  static void fetch(const void* source, void* out, const SampleRun& run) {
+    const auto [x, y, count, stepped_from] = run;
     const auto& self = *static_cast<const FakeSource*>(source);
     const int size = self.layout.sample_size(), unit = value_size(self.layout);
     const int skipped = self.single ? 3 * unit : 0;
@@ -214,12 +215,12 @@ struct Model {
   Values sample(const SourceUnit& unit, int x, int y, int ink = process_selector) const {
     const PixelLayout layout = canvas.layout;
     AnyPixel fetched{};
-    unit.fetch_span(unit.source, fetched.bytes, x, y, 1);
+    unit.fetch_span(unit.source, fetched.bytes, {x, y, 1});
     const Values s = unpack(fetched.bytes, layout.device_n() ? 5 : 4, value_size(layout));
     if (!layout.device_n()) return s;
 
     const bool single = unit.format.single_colorant() || ink < process_selector;
-    if (unit.format.single_colorant()) ink = unit.format.selector;
+    if (single && ink >= process_selector) ink = unit.format.selector;
     Values wide(layout.channels(), s[4]);
     for (int c = 0; c < layout.colorants; ++c) {
       const bool inked = single ? c == ink : c < 4;

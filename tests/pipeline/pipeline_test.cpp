@@ -141,8 +141,8 @@ TEST(Pipeline, SourceMayBeTheRowItIsDrawnInto) {
   Easel easel({PixelKind::RGB8, 3}, 4);
   std::vector<uint8_t>& row = easel.canvas.pixels[0];
   row = {1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 4, 4, 4, 4};
-  const auto from_the_left = [](const void* pixels, void* out, int x, int, int count) {
-    std::memcpy(out, static_cast<const uint8_t*>(pixels) + 4 * (x - 1), 4 * count);
+  const auto from_the_left = [](const void* pixels, void* out, const SampleRun& run) {
+    std::memcpy(out, static_cast<const uint8_t*>(pixels) + 4 * (run.x - 1), 4 * run.count);
   };
   easel.setup.source = {row.data(), from_the_left, {}};
   easel.draw({{1, 3, 0}, {3, 4, 0}});

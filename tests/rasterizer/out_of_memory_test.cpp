@@ -12,10 +12,12 @@ namespace {
 
 int allocations_until_failure = -1;  // Negative: none will fail.
 int live_blocks = 0;
+size_t bytes_taken = 0;
 
 void* allocate(size_t size) noexcept {
   if (allocations_until_failure >= 0 && allocations_until_failure-- == 0) return nullptr;
   ++live_blocks;
+  bytes_taken += size;
   return _mm_malloc(std::max<size_t>(size, 1), 64);
 }
 
@@ -170,6 +172,20 @@ TEST(OutOfMemory, IsReportedLeaksNothingAndPasses) {
     EXPECT_EQ(session.memory, undisturbed.memory);
   }
   EXPECT_GT(failing, 40);
+}
+
+TEST(Memory, DeepClipsSaveALargeRegionOnce) {
+  constexpr int side = 256;
+  Host host({side, side});
+  host->SetDrawingMode(DrawingMode::ClipMaskMode);
+  host->ResetClipMask(ClipReset::Nothing);
+  host->FillRectangle({0, 0, side, side});
+  const size_t before = bytes_taken;
+  for (int level = 0; level < 40; ++level) {
+    ASSERT_TRUE(host->BeginClip(level == 0));
+    host->FillRectangle({0, 0, 8, 8});
+  }
+  EXPECT_LT(bytes_taken - before, 2u * side * side);
 }
 
 }  // namespace

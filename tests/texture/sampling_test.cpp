@@ -22,6 +22,18 @@ struct ReferenceAxis {
     int64_t first, second, weight;
   };
 
+  // From column x0 on in fixed point.
+  Pair stepped(int x0, int x, int y, Filter filter, int shift) const {
+    const double u = (x0 * a + y * b) + (c + (a + b) * 0.5), unit = referenced ? 0x1p17 : 0x1p32;
+    const int64_t fixed = std::llrint(u * unit) + (x - x0) * std::llrint(a * unit);
+    const bool filtered = filter != Filter::Nearest;
+    const int64_t half_step = filtered ? ((1LL << 32) + n) / (2 * n) >> shift : 0;
+    const int64_t p = referenced
+                          ? std::clamp<int64_t>((fixed >> 7) - 512 * filtered, 0, (n - 1) * 1024)
+                          : (uint32_t(fixed - half_step) >> 11) * (n << shift) >> 11;
+    return {p >> 10 >> shift, (((p >> 10) + 1) >> shift) % n, filtered ? p & 1023 : 0};
+  }
+
   // Indices outside 0 to n - 1 stand for the border.
   Pair at(int x, int y, Filter filter, int shift) const {
     const double unit = referenced || wrap == Wrap::Repeat ? 1 : wrap == Wrap::Mirror ? 0.5 : n;
@@ -53,7 +65,8 @@ struct ReferenceSampler {
   Values texels, border;  // As the caller holds them.
   bool referenced;
 
-  Values row(const Texture_SW& texture, int x0, int y, int count) const {
+  Values row(const Texture_SW& texture, int x0, int y, int count,
+             std::optional<int> from = {}) const {
     const Affine& m = texture.user_matrix;
     const ReferenceAxis u{texture.wrap_u, size.x, m.a, m.b, m.c, referenced};
     const ReferenceAxis v{texture.wrap_v, size.y, m.d, m.e, m.f, referenced};
@@ -64,8 +77,12 @@ struct ReferenceSampler {
       ++shift;
     Values samples;
     for (int x = x0; x < x0 + count; ++x) {
-      const auto [left, right, fx] = u.at(x, y, texture.mag_filter, shift);
-      const auto [top, bottom, fy] = v.at(x, y, texture.mag_filter, shift);
+      const auto taps = [&](const ReferenceAxis& axis) {
+        return from ? axis.stepped(*from, x, y, texture.mag_filter, shift)
+                    : axis.at(x, y, texture.mag_filter, shift);
+      };
+      const auto [left, right, fx] = taps(u);
+      const auto [top, bottom, fy] = taps(v);
       for (int k = 0; k < kind.channels; ++k) {
         const int64_t sum =
             (tap(left, top, k) * (1024 - fx) + tap(right, top, k) * fx) * (1024 - fy) +
@@ -103,8 +120,13 @@ void expect_as_reference(Texture_SW& texture, const ReferenceSampler& reference)
       texture.mag_filter = filter;
       const SourceUnit unit =
           mapped(texture, {m.a / w, m.b / w, m.c / w, m.d / h, m.e / h, m.f / h});
-      for (auto [x, y, count] : {std::array{-21, 2, 133}, {0, 0, 1}, {5, 7, 6}, {-3, -1, 9}})
-        ASSERT_EQ(reference.kind.fetch(unit, x, y, count), reference.row(texture, x, y, count))
+      const std::optional<int> from = unit.steps ? std::optional(-21) : std::nullopt;
+      const SampleRun runs[] = {{-21, 2, 133},  {0, 0, 1},           {5, 7, 6},
+                                {-3, -1, 9},    {-21, 2, 133, from}, {-10, 3, 150, from},
+                                {4, 5, 3, from}};
+      for (const auto& [x, y, count, start] : runs)
+        ASSERT_EQ(reference.kind.fetch(unit, x, y, count, start),
+                  reference.row(texture, x, y, count, start))
             << "type " << int(reference.kind.type) << ", filter " << int(filter) << ", mapping "
             << &m - mappings << ", wraps " << int(texture.wrap_u) << int(texture.wrap_v);
     }
@@ -122,6 +144,7 @@ TEST(TextureSampling, OwnTexelsMatchTheReferenceUnderEveryWrapAndFilter) {
         texture->wrap_u = Wrap(wraps % 4);
         texture->wrap_v = Wrap(wraps / 4);
         ASSERT_NO_FATAL_FAILURE(expect_as_reference(*texture, reference));
+        EXPECT_EQ(mapped(*texture, {}).steps, wraps == 0);
       }
     }
 }
@@ -185,6 +208,14 @@ TEST(TextureSampling, ReferencedRectanglesMatchTheReference) {
       ASSERT_TRUE(texture->InitImage(rect, nullptr, image.source));
       expect_as_reference(*texture, {image.kind, rect.size(), image.block(rect), {}, true});
     }
+    const auto steps = [&](Filter filter, double scale) {
+      texture->mag_filter = filter;
+      return mapped(*texture, {scale, 0, 0, 0, scale, 0}).steps;
+    };
+    const bool bits = image.source.source_format.type == enumPixelFormat::Index1;
+    EXPECT_EQ((std::array{steps(Filter::Nearest, 0.3), steps(Filter::Bilinear, 0.3),
+                          steps(Filter::EdgeSmoothed, 0.9), steps(Filter::EdgeSmoothed, 0.3)}),
+              (std::array{true, !bits, !bits, false}));
   });
 }
 
@@ -277,8 +308,9 @@ TEST(TextureSampling, SenselessMatricesStayInsideTheTexels) {
       texture->min_filter = Filter(random() % 2);
       const Affine matrix = round % 8 ? Affine{any(), any(), any(), any(), any(), any()}
                                       : Affine{1e-12, 0, any(), 0, 1e-12, any()};
-      ASSERT_EQ(argb8.fetch(mapped(*texture, matrix), random() % 99, random() % 99, 7),
-                Values(28, 77));
+      const SourceUnit unit = mapped(*texture, matrix);
+      const auto from = unit.steps && random() % 2 ? std::optional(0) : std::nullopt;
+      ASSERT_EQ(argb8.fetch(unit, random() % 99, random() % 99, 17, from), Values(68, 77));
     }
   }
 }

@@ -52,10 +52,11 @@ struct Kind {
   }
 
   // The channels that count, of `count` samples fetched into a buffer of just that size.
-  Values fetch(const SourceUnit& unit, int x, int y, int count) const {
+  Values fetch(const SourceUnit& unit, int x, int y, int count,
+               std::optional<int> stepped_from = {}) const {
     const int width = inks ? 5 : 4;
     Bytes samples(count * width * sample_bytes, 0xA5);
-    unit.fetch_span(unit.source, samples.data(), x, y, count);
+    unit.fetch_span(unit.source, samples.data(), {x, y, count, stepped_from});
     Values values(count * channels);
     for (size_t i = 0; i < values.size(); ++i) {
       const size_t place = i / channels * width + width - channels + i % channels;

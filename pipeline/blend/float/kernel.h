@@ -11,9 +11,10 @@ struct Pixels {
   std::array<Value, 4> channel;
   Value alpha;
 
+  template <class Use>
   Color straight_color() const {
-    return straight({channel[0].real, channel[1].real, channel[2].real, channel[3].real},
-                    alpha.real);
+    return NonSeparable<Use>::straight(
+        {channel[0].real, channel[1].real, channel[2].real, channel[3].real}, alpha.real);
   }
 };
 
@@ -68,7 +69,7 @@ FourChannels blend_colors(const Pixels& s, const Pixels& d) {
   if constexpr (is_non_separable(op)) {
     constexpr Mix mix = recipe.mix;
     constexpr Join join = recipe.color.join;
-    const Color mixed = mix(s.straight_color(), d.straight_color());
+    const Color mixed = mix(s.straight_color<Use>(), d.straight_color<Use>());
     const auto blend = [&](int i) {
       const Value si = s.channel[i], di = d.channel[i];
       return join(si, di,

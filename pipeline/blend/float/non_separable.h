@@ -14,13 +14,6 @@ using Color = std::array<F32x4, 4>;
 
 using Mix = Color (*)(const Color& cs, const Color& cd);
 
-// Black where transparent. A channel above its alpha is cut before it is scaled: it must equal one
-// that is at the alpha to the last bit, or white would have a hue.
-inline Color straight(const Color& c, F32x4 alpha) {
-  const auto channel = [&](int i) { return min(c[i], alpha) * reciprocal_or_zero(alpha); };
-  return {channel(0), channel(1), channel(2), channel(3)};
-}
-
 // X, given B.
 template <int M>
 F32x4 mixed_term(F32x4 mixed, F32x4 s, F32x4 d, F32x4 a, F32x4 b) {
@@ -30,6 +23,16 @@ F32x4 mixed_term(F32x4 mixed, F32x4 s, F32x4 d, F32x4 a, F32x4 b) {
 template <class Use>
 class NonSeparable {
  public:
+  // Black where transparent. A channel above its alpha is cut before it is scaled: it must equal
+  // one that is at the alpha to the last bit, or white would have a hue.
+  static Color straight(const Color& c, F32x4 alpha) {
+    const auto channel = [&](int i) {
+      if (rgb16_layer) return alpha > 0 ? min(c[i], alpha) / alpha : 0;
+      return min(c[i], alpha) * reciprocal_or_zero(alpha);
+    };
+    return {channel(0), channel(1), channel(2), channel(3)};
+  }
+
   static Color color(const Color& cs, const Color& cd) { return with_luminosity(cs, cd); }
   static Color luminosity(const Color& cs, const Color& cd) { return with_luminosity(cd, cs); }
   static Color hue(const Color& cs, const Color& cd) {
@@ -42,6 +45,8 @@ class NonSeparable {
  private:
   // When 16-bit paint is drawn, each channel adds up in an order of its own.
   static constexpr bool own_sums = Use::max == 65535 && !Use::layer;
+  // These divide by the alpha itself, not by way of its reciprocal, and leave alone what fits.
+  static constexpr bool rgb16_layer = Use::max == 65535 && Use::layer && !Use::device_n;
 
   static F32x4 lowest(const Color& c) { return min(min(c[0], c[1]), c[2]); }
   static F32x4 highest(const Color& c) { return max(max(c[0], c[1]), c[2]); }
@@ -68,7 +73,11 @@ class NonSeparable {
     const F32x4 fits_below = grey / (grey - min(lowest(shifted), F32x4{}));
     const F32x4 fits_above = (1 - grey) / (max(highest(shifted), one) - grey);
     const F32x4 factor = min(fits_below, min(fits_above, one));
-    const auto fit = [&](int i) { return (shifted[i] - to[i]) * factor + to[i]; };
+    const I32x4 fits = (lowest(shifted) >= 0) & (highest(shifted) <= 1);
+    const auto fit = [&](int i) {
+      const F32x4 drawn_in = (shifted[i] - to[i]) * factor + to[i];
+      return rgb16_layer ? (fits ? shifted[i] : drawn_in) : drawn_in;
+    };
     return {fit(0), fit(1), fit(2), donor[3]};
   }
 

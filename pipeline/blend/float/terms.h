@@ -101,13 +101,14 @@ F32x4 pin_light(F32x4 s, F32x4 d, F32x4 a, F32x4 b) {
   return light ? min(kept, pinned) : max(kept, pinned);
 }
 
-// The four that divide. Tinting and adding leave colours above their alpha, where these B have
-// poles and jumps: to them such a colour is 1. So every X stays within a few times M.
+// The four that divide. Tinting and adding leave colours above their alpha. Where a B has a pole or
+// a jump there, such a colour counts as 1: a destination's in all four, paint in color_dodge and
+// vivid_light. So every X stays within a few times M.
 
 // B = 1 − min(1, (1 − cd) / cs), where 0/0 is 0
 template <int M>
 F32x4 color_burn(F32x4 s, F32x4 d, F32x4 a, F32x4 b) {
-  return term_from<M>(b - limited_to((b - d) * a / min(s, a), b), s, d, a, b);
+  return term_from<M>(b - limited_to((b - d) * a / s, b), s, d, a, b);
 }
 
 // B = min(1, cd / (1 − cs)), where 0/0 is 0
@@ -133,7 +134,7 @@ F32x4 soft_light(F32x4 s, F32x4 d, F32x4 a, F32x4 b) {
   const F32x4 cd = within * reciprocal_or_zero(b);
   const F32x4 lifted =
       within > b * 0.25f ? square_root(within * b) : ((cd * 16 - 12) * cd + 4) * within;
-  const F32x4 strength = min(s + s - a, a);
+  const F32x4 strength = s + s - a;
   const F32x4 e = strength > 0 ? lifted - within : (1 - cd) * within;
   return (s * b + (d - within) * a - e * strength) * unit<M>;
 }

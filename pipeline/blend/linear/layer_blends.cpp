@@ -73,11 +73,12 @@ F32x4 overlay(F32x4 s, F32x4 d, F32x4 a, F32x4 b) {
 // overlay with the two exchanged
 F32x4 hard_light(F32x4 s, F32x4 d, F32x4 a, F32x4 b) { return overlay(d, s, b, a); }
 
-// The next three divide. In their terms a colour above its alpha counts as that alpha.
+// The next three divide. In their terms a destination's colour above its alpha counts as that
+// alpha, and in color_dodge the layer's too.
 
 // outside + max(0, a·b − (b − d)a²/s); outside alone where s is 0
 F32x4 color_burn(F32x4 s, F32x4 d, F32x4 a, F32x4 b) {
-  const F32x4 burnt = times(a, b) - (b - min(d, b)) * times(a, a) / nonzero(min(s, a));
+  const F32x4 burnt = times(a, b) - (b - min(d, b)) * times(a, a) / nonzero(s);
   return rounded(outside(s, d, a, b) + (s > 0 ? max(burnt, F32x4{}) : 0));
 }
 
@@ -90,7 +91,7 @@ F32x4 color_dodge(F32x4 s, F32x4 d, F32x4 a, F32x4 b) {
 // s + d − s·b + (2s − a)·f. With m = d/b, f is (1 − m)d where 2s ≤ a, else √(b·d) − d where
 // 4d > b, else ((16m − 12)m + 4)d − d
 F32x4 soft_light(F32x4 s, F32x4 d, F32x4 a, F32x4 b) {
-  const F32x4 push = 2 * min(s, a) - a, base = min(d, b), m = base / nonzero(b);
+  const F32x4 push = 2 * s - a, base = min(d, b), m = base / nonzero(b);
   const F32x4 lifted = 4 * base > b ? square_root(b * base) : ((16 * m - 12) * m + 4) * base;
   const F32x4 f = push <= 0 ? (1 - m) * base : lifted - base;
   return s + d + truncated(times(push, f) + 0.5f - times(s, b));
