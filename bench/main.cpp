@@ -1,12 +1,13 @@
-// bench [operations|shapes]: how fast the library draws, on one core and as a host sees it.
+// bench [operations|shapes|pictures]: how fast the library draws, on one core, as a host sees it.
 
 #include "bench/measure.h"
 
 int main(int argc, char** argv) {
-  const std::string only = argc > 1 ? argv[1] : "";
-  if (only != "shapes") {
+  const auto wanted = [&](const std::string& table) { return argc < 2 || table == argv[1]; };
+  if (wanted("operations")) {
     measure_operations(500);
     measure_operations(8);
   }
-  if (only != "operations") measure_shapes();
+  if (wanted("shapes")) measure_shapes();
+  if (wanted("pictures")) measure_pictures();
 }

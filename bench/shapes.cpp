@@ -11,9 +11,6 @@ namespace {
 constexpr int side = 1024, shape_count = 100;
 constexpr int sizes[] = {8, 32, 128, 512};
 
-// Triangles a millisecond at levels 0 and 4, where memcpy moves 9 pixels a nanosecond.
-constexpr int triangle_aims[] = {850, 320, 127, 27, 200, 54, 14, 4};
-
 struct Shape {
   PointD corner;
   double size;
@@ -56,9 +53,9 @@ void measure(const char* name, const Draw& draw) {
       targets[1]->GetPixelCount(&samples);
 
       const double rate = rate_of([&] { draw_all(target); });
-      const double copied = memcpy_rate(target.pixels.size()) / sizeof(Pixel_ARGB8);
+      const double plain = plain_source_over_rate(target.pixels.size()) / sizeof(Pixel_ARGB8);
       std::printf("%8.1f %-6s", rate * shape_count / 1000,
-                  share(rate * samples / 10, copied).c_str());
+                  share(rate * samples / 10, plain).c_str());
     }
   }
   std::printf("\n");
@@ -67,20 +64,15 @@ void measure(const char* name, const Draw& draw) {
 }  // namespace
 
 void measure_shapes() {
-  std::printf(
-      "Shapes a millisecond, and their pixels as a share of memcpy (which moves %.1f a "
-      "nanosecond)\n%16s",
-      memcpy_rate(side * side * sizeof(Pixel_ARGB8)) / sizeof(Pixel_ARGB8) / 1e9, "");
+  std::printf("Shapes a millisecond, and their pixels as a share of a plain source_over's.\n%16s",
+              "");
   for (int level : {0, 4}) {
     std::printf(" |");
     for (int size : sizes) std::printf("  level %d, %-4d", level, size);
   }
-  std::printf("\n%-16s", "aim, triangles");
-  for (const int& aim : triangle_aims)
-    std::printf("%s%6d%9s", (&aim - triangle_aims) % 4 ? "" : " |", aim, "");
   std::printf("\n");
 
-  const std::vector<uint8_t> image = noise(512 * 512, 3, 1, false);
+  const std::vector<uint8_t> image = noise(512 * 512, {});
   const auto draw_image = [&](Rasterizer& r, const Shape& s, double radians) {
     const int n = int(s.size);
     r.SetTransform({1, 0, double(int(s.corner.x) + n / 2), 0, 1, double(int(s.corner.y) + n / 2)});
@@ -105,4 +97,5 @@ void measure_shapes() {
   });
   measure("images", [&](Rasterizer& r, const Shape& s) { draw_image(r, s, 0); });
   measure("images, rotated", [&](Rasterizer& r, const Shape& s) { draw_image(r, s, 0.5); });
+  std::printf("\n");
 }
