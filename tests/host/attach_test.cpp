@@ -140,7 +140,7 @@ TEST(Inks, ARecordMustNameWhatIsThere) {
 }
 
 TEST(Inks, OverprintKeepsTheOthers) {
-  Host host({2, 1}, {ColorModel::DeviceNProcess, DepthKind::Bits8, 0, 5});
+  Host host({3, 1}, {ColorModel::DeviceNProcess, DepthKind::Bits8, 0, 5});
   const DeviceNColor8 ground{{10, 20, 30, 40}, 255, 255}, spot{{0, 0, 0, 200}, 255, 4},
       magenta{{0, 99, 0, 0}, 255, 255};
   host->Clear(&ground);
@@ -150,43 +150,59 @@ TEST(Inks, OverprintKeepsTheOthers) {
   host->FillRectangle({1, 0, 2, 1});
   host->SetForegroundColor(&magenta);
   host->FillRectangle({0, 0, 2, 1});
-  EXPECT_EQ(host.memory, (Bytes{0, 99, 0, 0, 200, 255, 10, 99, 30, 40, 200, 255}));
+  const Pixel_ACMYK8 texel{1, 2, 3, 4, 255};
+  const PixelFormat cyan_and_yellow{enumPixelFormat::ACMYK8, 0b1010};
+  host->DrawImage({2, 0, 3, 1}, {0, 0, 1, 1}, {1, 1}, &texel, 0, true, cyan_and_yellow, {}, nullptr,
+                  0);
+  EXPECT_EQ(host.memory,
+            (Bytes{0, 99, 0, 0, 200, 255, 10, 99, 30, 40, 200, 255, 1, 20, 3, 40, 0, 255}));
   EXPECT_FALSE(Host({1, 1})->SetOverprint(true));
 }
 
-TEST(Inks, MoreOfThemKeepSamplesClipAndColors) {
-  Host host({2, 1}, {ColorModel::DeviceN, DepthKind::Bits8, 2, 4});
+TEST(Inks, MoreOfThemKeepSamplesClipDepthAndColors) {
+  Host host({3, 1}, {ColorModel::DeviceN, DepthKind::Bits8, 2, 4});
   const DeviceNColor8 ground{{0, 0, 0, 255}, 100, 1};
   host->Clear(&ground);
   host->BeginClip(false);
-  host.in_clip_mode([&] { host->FillRectangle({1, 0, 2, 1}); });
+  host.in_clip_mode([&] { host->FillRectangle({1, 0, 3, 1}); });
+  host->EnableDepth();
+  host->FillDepthRect({2, 0, 3, 1}, 7);
+  host->SetDepthValue(100);
 
-  Bytes wider(2 * 6);
+  Bytes wider(3 * 6);
   EXPECT_FALSE(host->SetChannelCount(3, wider.data()) || host->SetChannelCount(32, wider.data()) ||
                host->SetChannelCount(5, nullptr));
   ASSERT_TRUE(host->SetChannelCount(5, wider.data()));
-  host->FillRectangle({0, 0, 2, 1});  // The first colour, bare paper in process inks.
+  host->FillRectangle({0, 0, 3, 1});  // The first colour, bare paper in process inks.
   host->Resolve(nullptr, false);
-  EXPECT_EQ(wider, (Bytes{155, 255, 155, 155, 155, 100, 0, 0, 0, 0, 0, 255}));
-  EXPECT_EQ(host->GetImageArray()->stride(), 12);
+  EXPECT_EQ(wider, (Bytes{155, 255, 155, 155, 155, 100, 0, 0, 0, 0, 0, 255, 155, 255, 155, 155, 155,
+                          100}));
+  EXPECT_EQ(host->GetImageArray()->stride(), 18);
   EXPECT_FALSE(Host({1, 1})->SetChannelCount(5, wider.data()));
 }
 
-// A rectangle that ends just right of a sample, and is one sample row high, finds it.
+// A rectangle that ends just right of a sample, and is one sample row high, finds it. The
+// sample has the depth that a plane has half a pixel to its left.
 TEST(AntiAliasing, SamplesLieWhereTheyShould) {
   const std::vector<std::vector<int>> from_the_right = {
       {1}, {1, 3}, {3, 7, 1, 5}, {7, 3, 11, 5, 9, 1}, {11, 17, 3, 9, 19, 13, 7, 1, 15, 5}};
   for (int level = 0; level <= 4; ++level) {
     Host host({1, 1}, at_level(rgb8, level));
     const double n = double(from_the_right[level].size());
-    host->BeginPixelCount();
-    for (int row = 0; row < n; ++row) {
-      const double x = 1 - from_the_right[level][row] / (2 * n);
-      host->FillRectangle({x - 1e-6, row / n, x + 1e-6, (row + 1) / n});
+    const QelPointZ slope[] = {{0, 0, 1000}, {1, 0, 3000}, {1, 1, 3000}, {0, 1, 1000}};
+    host->EnableDepth();
+    host->FillDepthPolygon(slope, 4);
+    for (int behind : {-10, 10}) {
+      host->BeginPixelCount();
+      for (int row = 0; row < n; ++row) {
+        const double x = 1 - from_the_right[level][row] / (2 * n);
+        host->SetDepthValue(uint32_t(2000 * x + behind));
+        host->FillRectangle({x - 1e-6, row / n, x + 1e-6, (row + 1) / n});
+      }
+      uint32_t found;
+      host->GetPixelCount(&found);
+      EXPECT_EQ(found, behind < 0 ? n : 0) << "level " << level;
     }
-    uint32_t found;
-    host->GetPixelCount(&found);
-    EXPECT_EQ(found, n);
   }
 }
 

@@ -55,6 +55,12 @@ TEST(Depth, PlanesCutThroughEachOther) {
     host->FillTexturedTriangleFan(falling, uv, 4);
     EXPECT_EQ(host.at(0, 1), blue);
     EXPECT_NE(host.at(0, 0), blue);
+
+    host->FillDepthRect({0, 0, 6, 2}, 4000);
+    const QelPointZ steep[] = {{0, 2, 7000}, {0, 0, 1000}, {6, 0, 1000}, {6, 2, 7000}};
+    host.clear(black);
+    host->FillDepthPolygon(steep, 4);
+    EXPECT_EQ(host.picture(), "BBBBBB ......");
   });
 }
 

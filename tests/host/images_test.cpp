@@ -30,6 +30,7 @@ TEST(Images, LandWhereTheyShouldAndAreCutToWhatExists) {
     for (const auto& [dst, src, expected] : cases) {
       for (bool premultiplied : {true, false}) {
         Host host({6, 2}, format);
+        host->SetImageFilters(TextureFilter::Bilinear, TextureFilter::Nearest);  // None shrinks.
         EXPECT_TRUE(
             draw(host, dst, src, {3, 2}, {red, green, blue, white, white, red}, premultiplied));
         EXPECT_EQ(host.picture(), expected);

@@ -55,6 +55,21 @@ TEST(Layers, TakeFormAndOpacity) {
   });
 }
 
+TEST(Layers, AnAntiAliasedOneLooksAsItResolves) {
+  for_all_formats(
+      [](FrameBufferFormat format) {
+        for (bool linear : {false, true}) {
+          Host host({1, 1}, format), layer({1, 1}, at_level(format, 4));
+          layer->SetLinearBlending(linear);
+          layer.fill({0, 0, 1, 0.5}, white);
+          host->SetPixelSource(layer.rasterizer.get());
+          host->DrawPixelSource({}, {0, 0, 1, 1}, BlendOp::copy, 1);
+          EXPECT_EQ(host.at(0, 0), layer.at(0, 0)) << "linear " << linear;
+        }
+      },
+      {0, 2});
+}
+
 TEST(Layers, AnImageCanBeMovedWithinItself) {
   for (int level : {0, 2}) {
     for (PointI shift : {PointI{1, 0}, {-1, 0}, {0, 1}, {0, -1}, {2, 1}, {-2, -1}, {0, 0}}) {

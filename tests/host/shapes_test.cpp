@@ -101,6 +101,12 @@ TEST(Shapes, VertexColorsBlendOnlyWhereTheyAreTranslucent) {
     EXPECT_NEAR(host.at(2, 0)[1], format.depth_kind == DepthKind::Gamma8 ? 188 : 128, 1);
     host.fill(blue);
     EXPECT_EQ(host.picture(), "BBBB");
+
+    const Rgba faint_red{255, 0, 0, 51};  // Under tint, alpha scales the ground and not the paint.
+    host->SetBlendOp(BlendOp::tint);
+    host->FillShadedTriangles(points, host.records({faint_red, faint_red, faint_red}).data(), 3);
+    EXPECT_EQ(host.at(0, 0),
+              (Rgba{255, 0, format.depth_kind == DepthKind::Gamma8 ? 124 : 51, 255}));
   });
 
   Host host({1, 1}, cmyk8);
@@ -201,15 +207,17 @@ TEST(Shapes, ThinPolylinesDoNotBreakAtTheirJoints) {
 
 TEST(Masks, AreCutToTheClipRectAndIgnoreTheTransform) {
   for_all_formats([](FrameBufferFormat format) {
-    Host host({5, 3}, format);
-    const uint8_t bits[] = {0xFF, 0xFF, 0x00, 0x1A, 0xFF, 0xE5}, coverage[] = {9, 255, 0, 255, 9};
+    Host host({5, 4}, format);
+    const uint8_t bits[] = {0xFF, 0xFF, 0x00, 0x1A, 0xFF, 0xE5};
+    const uint8_t coverage[3][5] = {{9, 9, 9, 9, 9}, {9, 255, 0, 255, 9}, {9, 0, 255, 255, 9}};
     host->ScaleTransform(5, 5);
-    host->SetClipRect({0, 0, 4, 3});
+    host->SetClipRect({0, 0, 4, 4});
     EXPECT_TRUE(host->DrawMonochromeBitmap({-11, -1}, {16, 3}, bits, 2));
     host.use(red);
-    EXPECT_TRUE(host->DrawCoverageBitmap({-1, 2}, {4, 1}, coverage, 5));
-    EXPECT_TRUE(host->DrawCoverageBitmap({INT_MAX, INT_MAX}, {4, 1}, coverage, 5));
-    EXPECT_EQ(host.picture(), "WW.W. ..W.. R.R..");
+    host->SetClipRect({0, 2, 4, 4});
+    EXPECT_TRUE(host->DrawCoverageBitmap({-1, 1}, {4, 3}, coverage[0], 5));
+    EXPECT_TRUE(host->DrawCoverageBitmap({INT_MAX, INT_MAX}, {4, 3}, coverage[0], 5));
+    EXPECT_EQ(host.picture(), "WW.W. ..W.. R.R.. .RR..");
   });
 }
 

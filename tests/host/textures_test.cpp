@@ -14,7 +14,7 @@ TEST(Textures, EveryChangeShowsInTheNextDrawing) {
       host->FillRectangle({0, 0, 5, 1});
       return host.picture();
     };
-    host.texture({2, 1}, {red, green});
+    Texture* first = host.texture({2, 1}, {red, green});
     EXPECT_EQ(drawn_on_blue(), "RGRGR");
     host->SetTextureWrap(WrapMode::Mirror, WrapMode::Repeat);
     EXPECT_EQ(drawn_on_blue(), "RGGRR");
@@ -34,6 +34,10 @@ TEST(Textures, EveryChangeShowsInTheNextDrawing) {
     EXPECT_EQ(back, host.texels({white, red}));
     EXPECT_TRUE(host->CreateTexture(true, {4, 4}, host.texel_format()));
     EXPECT_EQ(drawn_on_blue(), "BBBBB");
+    EXPECT_TRUE(host->BindTexture(first));
+    EXPECT_EQ(drawn_on_blue(), "WWRWW");
+    EXPECT_TRUE(host->BindTexture(nullptr));
+    EXPECT_EQ(drawn_on_blue(), "WWWWW");
   });
 }
 
@@ -70,10 +74,11 @@ TEST(Textures, TrianglesHaveTheirOwnMappingForAsLongAsTheyAreDrawn) {
   for_all_formats([](FrameBufferFormat format) {
     Host host({4, 2}, format);
     host.texture({2, 1}, {red, green});
-    const QelPointZ corners[] = {{0, 0}, {4, 0}, {0, 1}, {4, 1}};
+    host->SetTransform({2, 0, 2, 0, 1, 0});
+    const QelPointZ corners[] = {{-1, 0}, {1, 0}, {-1, 1}, {1, 1}};
     const float uv[] = {2, 0, 0, 0, 2, 1, 0, 1};
     host->FillTexturedTriangleStrip(corners, uv, 4);
-    host->FillRectangle({0, 1, 4, 2});
+    host->FillRectangle({-1, 1, 1, 2});
     EXPECT_EQ(host.picture(), "GGRR RGRG");
   });
 }
