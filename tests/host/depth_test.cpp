@@ -6,6 +6,19 @@ namespace {
 
 constexpr Rgba half_white{255, 255, 255, 128};
 
+// What a pixel of one sample holds: so many depths are nearer.
+uint32_t stored_depth(Host& host, double x, double y) {
+  host->BeginPixelCount();
+  for (uint32_t depth = 0; depth <= 65535; ++depth) {
+    host->SetDepthValue(depth);
+    host->FillRectangle({x, y, x + 1, y + 1});
+  }
+  host->EndPixelCount();
+  uint32_t nearer = 0;
+  host->GetPixelCount(&nearer);
+  return nearer;
+}
+
 TEST(Depth, ConstantDepthsHideEachOther) {
   for_all_formats([](FrameBufferFormat format) {
     Host host({5, 1}, format);
@@ -62,6 +75,19 @@ TEST(Depth, PlanesCutThroughEachOther) {
     host->FillDepthPolygon(steep, 4);
     EXPECT_EQ(host.picture(), "BBBBBB ......");
   });
+}
+
+// Both come out one less if a compiler leaves out a rounding to float.
+TEST(Depth, PlanesAreRoundedAlikeInEveryBuild) {
+  const QelPointZ polygon[] = {{10, 0, 1000}, {13, 0, 6000}, {13, 1, 6000}, {10, 1, 1000}},
+                  triangle[] = {{5, 10, 9000}, {8, 2, 33000}, {2, 3, 14000}};
+  const float uv[6] = {};
+  Host host({13, 10});
+  host->EnableDepth();
+  host->FillDepthPolygon(polygon, 4);
+  host->FillTexturedTriangles(triangle, uv, 3);
+  EXPECT_EQ(stored_depth(host, 10, 0), 1000u);
+  EXPECT_EQ(stored_depth(host, 5, 5), 17700u);
 }
 
 TEST(Depth, TogglingChangesTheClipWhereTheTestPasses) {

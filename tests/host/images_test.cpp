@@ -12,6 +12,12 @@ bool draw(Host& host, const RectD& dst, const RectI& src, PointI size,
                          premultiplied, host.texel_format(), {}, nullptr, 0);
 }
 
+std::vector<Rgba> checker(int side) {
+  std::vector<Rgba> pixels;
+  for (int i = 0; i < side * side; ++i) pixels.push_back((i % side + i / side) % 2 ? white : black);
+  return pixels;
+}
+
 TEST(Images, LandWhereTheyShouldAndAreCutToWhatExists) {
   const struct {
     RectD dst;
@@ -37,6 +43,20 @@ TEST(Images, LandWhereTheyShouldAndAreCutToWhatExists) {
       }
     }
   });
+}
+
+// Every third row of pixels has its centres exactly between two rows of the image.
+TEST(Images, AZoomOfOneAndAHalfGivesAnEvenPattern) {
+  for (int level : {0, 4}) {
+    Host host({60, 60}, at_level(rgb8, level));
+    draw(host, {0, 0, 60, 60}, {0, 0, 40, 40}, {40, 40}, checker(40));
+    std::string heights = "1";
+    for (int y = 1; y < 60; ++y) {
+      if (host.at(0, y) != host.at(0, y - 1)) heights += '0';
+      ++heights.back();
+    }
+    EXPECT_EQ(heights, "1212121212121212121212121212121212121212") << "level " << level;
+  }
 }
 
 TEST(Images, LongRowsOfInksArriveAsTheyAre) {
@@ -99,6 +119,15 @@ TEST(Images, MinifiedOnesAreAveragedWhateverCameBefore) {
       {0});
 }
 
+TEST(Images, ATurnedOneThatIsFlippedOnceIsAveraged) {
+  for (RectD dst : {RectD{4, -4, -4, 4}, {-4, 4, 4, -4}}) {
+    Host host({1, 1});
+    host->RotateTransform(0.5);
+    EXPECT_TRUE(draw(host, dst, {0, 0, 64, 64}, {64, 64}, checker(64)));
+    EXPECT_NEAR(host.at(0, 0)[1], 128, 1);
+  }
+}
+
 TEST(Images, AMinifiedOneOfOddSizeKeepsItsPlace) {
   std::vector<Rgba> ends(255, black);
   std::fill_n(ends.begin(), 16, white);
@@ -139,6 +168,13 @@ TEST(Images, RefusalsAreReported) {
   EXPECT_EQ(report({1, 0, 0, 1}) + report({0, 0, 1, 1}, {Type::ARGB16}) +
                 report({0, 0, 1, 1}, {Type::ARGB8}, {Type::Index8}),
             "");
+  for (RectD out_of_sight : {RectD{5, 0, 6, 1}, {5, 0, 7, 1}}) {
+    for (bool premultiplied : {false, true}) {
+      EXPECT_FALSE(host->DrawImage(out_of_sight, {0, 0, 1, 1}, {1, 1}, pixel.data(), 4,
+                                   premultiplied, {Type::ARGB8}, {Type::Index8}, nullptr, 0))
+          << "width " << out_of_sight.width() << ", premultiplied " << premultiplied;
+    }
+  }
   host.in_clip_mode([&] { EXPECT_EQ(report({0, 0, 1, 0}), ""); });
   EXPECT_EQ(host.picture(), ".");
 }

@@ -102,6 +102,19 @@ TEST(Textures, StageOneMasksOrTintsThePaint) {
   });
 }
 
+TEST(Textures, PaintTintedAboveItsAlphaIsBlendedAsItIs) {
+  for (const auto& [op, grey] : {std::pair{BlendOp::color_burn, 139}, {BlendOp::soft_light, 189}}) {
+    Host host({1, 1});
+    host.clear({100, 100, 100, 255});
+    host->SetActiveTextureStage(1);
+    host.texture({1, 1}, {white});
+    host->SetTextureCombineMode(CombineMode::combine_tint);
+    host->SetBlendOp(op);
+    host.fill({255, 255, 255, 128});
+    EXPECT_EQ(host.at(0, 0), (Rgba{grey, grey, grey, 255}));
+  }
+}
+
 TEST(Textures, AColorizedOneIsOnlyAsOpaqueAsTheColor) {
   Host host({1, 1});
   host.texture({1, 1}, {green});
@@ -120,6 +133,19 @@ TEST(Textures, OneColorantInksOnlyThat) {
   EXPECT_TRUE(host->CopyImageToTexture({}, {0, 0, 1, 1}));
   host->FillRectangle({1, 0, 2, 1});
   EXPECT_EQ(host.memory, (Bytes{0, 0, 0, 0, 99, 255, 0, 0, 0, 0, 99, 255}));
+}
+
+TEST(Textures, OneColorantTintsASpotColorInThatColorsInk) {
+  Host host({1, 1}, {ColorModel::DeviceN, DepthKind::Bits8, 0, 6});
+  const DeviceNColor8 spot{{0, 0, 0, 255}, 255, 4};
+  const Pixel_AT8 texel{153, 255};
+  host->SetForegroundColor(&spot);
+  host->SetActiveTextureStage(1);
+  ASSERT_TRUE(
+      host->CreateTextureFromPixels(false, {1, 1}, &texel, 2, {Type::AT8, 0}, {}, nullptr, 0));
+  host->SetTextureCombineMode(CombineMode::combine_tint);
+  host->FillRectangle({0, 0, 1, 1});
+  EXPECT_EQ(host.memory, (Bytes{0, 0, 0, 0, 153, 0, 255}));
 }
 
 TEST(Textures, MustFitTheFramebuffer) {
