@@ -6,17 +6,19 @@
 
 namespace {
 
-// Goes up to 15 columns beyond the area, so the change must be right for those too.
+// Goes up to 15 columns beyond the area, so the change must be right for those too. A byte
+// of 0 must stay so: blank rows are passed over.
 template <class Change>
-void change_clip_bytes(const SubScanlineRow* rows, const RectI& area, Change change) {
+void change_clip_bytes(const Surface& surface, const RectI& area, Change change) {
   for (int y = area.y0; y < area.y1; ++y) {
-    uint8_t* bytes = rows[y].clip;
+    if (surface.rows[y].clip.blank()) continue;
+    uint8_t* bytes = surface.rows[y].clip.write(surface.width);
     for (int x = area.x0; x < area.x1; x += 16) store(bytes + x, change(load<U8x16>(bytes + x)));
   }
 }
 
-void clear_clip_plane(const SubScanlineRow* rows, ClipPlane& plane) {
-  change_clip_bytes(rows, plane.rect,
+void clear_clip_plane(const Surface& surface, ClipPlane& plane) {
+  change_clip_bytes(surface, plane.rect,
                     [others = uint8_t(~plane.bit)](U8x16 bytes) { return bytes & others; });
   plane.rect = {};
 }
@@ -32,7 +34,7 @@ bool merged(ClipMergeMode mode, bool in_dst, bool in_src) {
 
 // The result's polarity is what comes out where both bits are clear, so those stay clear. Three
 // cases remain, and each lies within a rectangle that is known.
-void merge_clip_level(const SubScanlineRow* rows, ClipPlane& dst, const ClipPlane& src,
+void merge_clip_level(const Surface& surface, ClipPlane& dst, const ClipPlane& src,
                       ClipMergeMode mode) {
   const bool inverted = merged(mode, dst.inverted, src.inverted);
   const auto new_bit = [&](bool d, bool s) -> uint8_t {
@@ -45,7 +47,7 @@ void merge_clip_level(const SubScanlineRow* rows, ClipPlane& dst, const ClipPlan
                       of_both ? intersect_rect(dst.rect, src.rect) : RectI{});
   };
 
-  change_clip_bytes(rows, bounds(!dst_only, src_only, !both), [=](U8x16 bytes) {
+  change_clip_bytes(surface, bounds(!dst_only, src_only, !both), [=](U8x16 bytes) {
     const U8x16 d = U8x16((bytes & dst.bit) != 0), s = U8x16((bytes & src.bit) != 0);
     return (bytes & uint8_t(~dst.bit)) | (d & ~s & dst_only) | (~d & s & src_only) | (d & s & both);
   });
@@ -68,20 +70,20 @@ bool ClipStack::open(const ClipContext& outgoing) {
 ClipContext ClipStack::close(bool merge) {
   if (saved_.size() == levels_.size() - 1) pop_clip_state();
   const ClipContext below = levels_[levels_.size() - 2].context;
-  if (merge) merge_clip_level(rows_, previous(), current(), below.push_mode);
-  clear_clip_plane(rows_, current());
+  if (merge) merge_clip_level(surface_, previous(), current(), below.push_mode);
+  clear_clip_plane(surface_, current());
   levels_.pop_back();
   return below;
 }
 
 void ClipStack::reset(ClipReset how) {
-  if (how != ClipReset::Invert) clear_clip_plane(rows_, current());
+  if (how != ClipReset::Invert) clear_clip_plane(surface_, current());
   current().inverted =
       how == ClipReset::Invert ? !current().inverted : how == ClipReset::Everything;
 }
 
 void ClipStack::copy_previous() {
-  merge_clip_level(rows_, current(), previous(), ClipMergeMode::Union);
+  merge_clip_level(surface_, current(), previous(), ClipMergeMode::Union);
 }
 
 ClipTest ClipStack::clip_test(bool toggling) const {
@@ -116,23 +118,25 @@ bool ClipStack::push_clip_state() {
   if (!state.mask_bytes.reserve(size_t(area.width()) * area.height())) return false;
   uint8_t* out = state.mask_bytes.data();
   for (int y = area.y0; y < area.y1; ++y)
-    out = std::copy_n(rows_[y].clip + area.x0, area.width(), out);
+    out = std::copy_n(surface_.rows[y].clip.read() + area.x0, area.width(), out);
   if (!try_grow([&] { saved_.push_back(std::move(state)); })) return false;
 
   ClipPlane plane = oldest.plane;
-  if (oldest.context.kept) merge_clip_level(rows_, saved_kept_, plane, ClipMergeMode::Intersection);
-  clear_clip_plane(rows_, plane);
+  if (oldest.context.kept)
+    merge_clip_level(surface_, saved_kept_, plane, ClipMergeMode::Intersection);
+  clear_clip_plane(surface_, plane);
   return true;
 }
 
 void ClipStack::pop_clip_state() {
   const ClipState& state = saved_.back();
   const uint8_t bits = levels_[saved_.size() - 1].plane.bit | saved_kept_.bit;
+  const RectI& area = state.area;
   const uint8_t* in = state.mask_bytes.data();
-  for (int y = state.area.y0; y < state.area.y1; ++y) {
-    uint8_t* bytes = rows_[y].clip;
-    for (int x = state.area.x0; x < state.area.x1; ++x)
-      bytes[x] = (bytes[x] & ~bits) | (*in++ & bits);
+  for (int y = area.y0; y < area.y1; ++y, in += area.width()) {
+    if (surface_.rows[y].clip.blank()) continue;
+    uint8_t* bytes = surface_.rows[y].clip.write(surface_.width) + area.x0;
+    for (int i = 0; i < area.width(); ++i) bytes[i] = (bytes[i] & ~bits) | (in[i] & bits);
   }
   saved_kept_ = state.saved_kept;
   saved_.pop_back();

@@ -9,7 +9,8 @@
 #include <boost/container/vector.hpp>
 #include <cstdint>
 
-#include "pipeline/pipeline.h"
+#include "pipeline/setup.h"
+#include "pipeline/surface.h"
 #include "platform/memory.h"
 
 // A region of samples.
@@ -36,7 +37,7 @@ struct ClipLevel {
 class ClipStack {
  public:
   // Again whenever the clip bytes have moved.
-  void attach(const SubScanlineRow* rows) { rows_ = rows; }
+  void attach(const Surface& surface) { surface_ = surface; }
 
   // Opens an empty level above the current one. Out of memory it changes nothing.
   [[nodiscard]] bool open(const ClipContext& outgoing);
@@ -70,7 +71,7 @@ class ClipStack {
   bool push_clip_state();
   void pop_clip_state();
 
-  const SubScanlineRow* rows_ = nullptr;
+  Surface surface_;
   boost::container::small_vector<ClipLevel, level_bits> levels_{ClipLevel{{1}}};
   ClipPlane saved_kept_{1 << level_bits, true};
   boost::container::vector<ClipState> saved_;  // For the lowest levels.

@@ -3,12 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "framebuffer/resolve.h"
 #include "pipeline/blend/blend.h"
 
 bool FrameBuffer::attach_storage(const FrameBufferFormat& format, PointI size, void* pixels) {
   if (!storage_.attach(format, size, pixels) || !pipeline_.attach(storage_.surface())) return false;
-  clip_stack_.attach(storage_.surface().rows);
+  clip_stack_.attach(storage_.surface());
   foreground_ = background_ = white_color(layout());
   return true;
 }
@@ -19,7 +18,7 @@ bool FrameBuffer::set_channel_count(int count, void* pixels) {
   std::optional<Storage> grown = storage_.with_colorants(count, pixels);
   if (!grown || !pipeline_.attach(grown->surface())) return false;
   storage_ = std::move(*grown);
-  clip_stack_.attach(storage_.surface().rows);
+  clip_stack_.attach(storage_.surface());
   for (Color* color : {&foreground_, &background_}) *color = make_color(layout(), color->record);
   effects_.release_images();
   return true;
@@ -64,32 +63,35 @@ void FrameBuffer::commit_dirty_box() {
   if (writes_depth_) depth_dirty_rect_ = unite_rect(depth_dirty_rect_, box);
 }
 
-void FrameBuffer::select_pipeline(PipelineSetup& setup, ClipCombineMode clip_mode) {
+void FrameBuffer::select_pipeline(PipelineSetup& setup, ClipCombineMode clip_mode,
+                                  const Color& paint) {
   const bool toggling = setup.depth_mode >= DepthMode::depth_lequal_toggle;
   writes_clip_ = toggling || setup.output == PipelineOutput::ClipBits;
   writes_depth_ = int(setup.depth_mode) % 2;
 
   setup.clip = clip_stack_.clip_test(toggling);
   setup.clip_write_op = clip_stack_.clip_write_op(clip_mode);
-  setup.paint_straight = &foreground_.straight;
-  setup.paint_premultiplied = &foreground_.premultiplied;
-  setup.paint_selector = foreground_.selector;
+  setup.paint_straight = &paint.straight;
+  setup.paint_premultiplied = &paint.premultiplied;
+  setup.paint_opaque = paint.opaque;
+  setup.paint_selector = paint.selector;
   setup.coverage_levels = coverage_level_count_ < 256 ? coverage_levels_.data() : nullptr;
   setup.linear_blending = linear_blending_;
   setup.channel_mask =
-      setup.source.source ? channel_mask_of(setup.source.format) : foreground_.channel_mask;
+      setup.source.source ? channel_mask_of(setup.source.format) : paint.channel_mask;
   pipeline_.select(setup);
 }
 
 void FrameBuffer::fill_rect(const RectI& rect, const void* record) {
   if (!record || !accepts_color(layout(), process_colors(), record)) return;
   const Color color = make_color(layout(), record);
-  const RectI area = storage_.samples_of(intersect_rect(rect, storage_.bounds()));
-  const BlendFn copy = blend_for(layout().kind, BlendOp::copy).solid;
+  const RectI area = intersect_rect(rect, storage_.bounds());
+  if (area.empty()) return;
   BlendContext context;
   context.colorants = layout().colorants;
-  for (int y = area.y0; y < area.y1; ++y)
-    copy(context, storage_.sample(area.x0, y), &color.premultiplied, area.width());
+  samples().blend(
+      area,
+      {{blend_for(layout(), BlendOp::copy).solid}, &context, {color.premultiplied.bytes}, true});
 }
 
 void FrameBuffer::fill_depth_rect(const RectI& rect, uint16_t depth) {
@@ -104,7 +106,9 @@ void FrameBuffer::clear_depth_dirty() {
 
 void FrameBuffer::fill_depth_rows(const RectI& samples, uint16_t depth) {
   for (int y = samples.y0; y < samples.y1; ++y) {
-    std::fill_n(storage_.surface().rows[y].depth + samples.x0, samples.width(), depth);
+    LazyRow<uint16_t>& row = storage_.surface().rows[y].depth;
+    if (row.blank() && depth == farthest_depth) continue;
+    std::fill_n(row.write(storage_.surface().width) + samples.x0, samples.width(), depth);
   }
 }
 
@@ -112,12 +116,6 @@ void FrameBuffer::resolve_into_image(const RectI* rect, bool first_only) const {
   const bool whole = !rect || rect->x0 == rect->x1 || rect->y0 == rect->y1;
   const RectI area = whole ? storage_.bounds() : intersect_rect(*rect, storage_.bounds());
   if (sub_scanline_count() == 1 || area.empty()) return;
-  if (!first_only)
-    return resolve_rect(storage_.image(), storage_.surface(), area, averages_linear_light());
-
-  const int pixel_size = layout().pixel_size();
-  for (int y = area.y0; y < area.y1; ++y) {
-    std::memcpy(storage_.image().row(y) + area.x0 * pixel_size,
-                storage_.sample(area.x0, y * sub_scanline_count()), area.width() * pixel_size);
-  }
+  resolve_rect(storage_.image(), storage_.surface(), area,
+               first_only ? Average::FirstSample : average());
 }

@@ -9,6 +9,7 @@
 #include "framebuffer/clip_stack.h"
 #include "framebuffer/color.h"
 #include "framebuffer/effects/layer_effects.h"
+#include "framebuffer/resolve.h"
 #include "framebuffer/storage.h"
 #include "pipeline/pipeline.h"
 #include "platform/owned_image.h"
@@ -32,8 +33,8 @@ class FrameBuffer {
   bool set_background_color(const void* record) { return set_color(background_, record); }
   void get_foreground_color(void* record) const { get_color(foreground_, record); }
   void get_background_color(void* record) const { get_color(background_, record); }
-  void swap_colors() { std::swap(foreground_, background_); }
-  bool paint_opaque() const { return foreground_.opaque; }
+  const Color& foreground() const { return foreground_; }
+  const Color& background() const { return background_; }
 
   bool set_linear_blending(bool on);
   bool get_linear_blending() const { return linear_blending_; }
@@ -43,7 +44,7 @@ class FrameBuffer {
   // Any change, above or to the clip levels, comes between these two. The first books what the
   // pipeline wrote into the planes; the second adds the framebuffer's share to the setup.
   void commit_dirty_box();
-  void select_pipeline(PipelineSetup& setup, ClipCombineMode clip_mode);
+  void select_pipeline(PipelineSetup& setup, ClipCombineMode clip_mode, const Color& paint);
   Pipeline& pipeline() { return pipeline_; }
   ClipStack& clip_stack() { return clip_stack_; }
 
@@ -66,8 +67,9 @@ class FrameBuffer {
   bool set_color(Color& color, const void* record) const;
   void get_color(const Color& color, void* record) const;
   void fill_depth_rows(const RectI& samples, uint16_t depth);
-  bool averages_linear_light() const {
-    return linear_blending_ || layout().kind == PixelKind::RGB8g;
+  Samples& samples() const { return *storage_.surface().samples; }
+  Average average() const {
+    return linear_blending_ || layout().kind == PixelKind::RGB8g ? Average::Light : Average::Values;
   }
   std::optional<bitmap_image_array> layer_image(const FrameBuffer& layer, const RectI& rect);
 
@@ -84,5 +86,5 @@ class FrameBuffer {
 
   LayerEffects effects_;
   OwnedImage layer_copy_;
-  Buffer<uint8_t> layer_row_;
+  Samples layer_row_;
 };

@@ -1,84 +1,77 @@
-// The average of a pixel's samples, for every kind of pixel.
+// Equal samples are their own average, so an image is copied and its spread pixels are put right.
 #include "framebuffer/resolve.h"
 
-#include <array>
+#include <algorithm>
+#include <cstring>
 
-#include "framebuffer/byte_blocks.h"
 #include "platform/color_conversion.h"
 #include "platform/lanes.h"
 
 namespace {
 
-template <int n>
-using SampleRows = std::array<const uint8_t*, n>;
+// Each of these makes one pixel of `size` bytes from n samples that lie side by side.
 
-// `Channels` is a block as lanes of one channel each, `Sums` half of it in lanes twice as wide.
+// `Channels` is a register as lanes of one channel each, `Sums` half of it in lanes twice as wide.
 template <class Channels, class Sums, int n>
-void average_row(uint8_t* dst, SampleRows<n> rows, size_t size) {
-  for_each_byte_block(size, [=](ByteBlock block) {
-    Sums low = Sums{} + n / 2, high = low;
+void average_values(uint8_t* pixel, const uint8_t* samples, int size) {
+  using Wide = decltype(widen_low(Channels{}));
+  for (int at = 0; at < size; at += 8) {
+    Sums sum = Sums{} + n / 2;
 #pragma GCC unroll 10
-    for (const uint8_t* row : rows) {
-      const auto channels = Channels(block.read(row));
-      low += Sums(widen_low(channels));
-      high += Sums(widen_high(channels));
-    }
-    using Wide = decltype(widen_low(Channels{}));
-    block.write(dst, U8x16(narrow(Wide(low / n), Wide(high / n))));
-  });
+    for (int k = 0; k < n; ++k)
+      sum += Sums(widen_low(load_bytes<Channels>(samples + k * size + at, 8)));
+    const Wide mean = Wide(sum / n);
+    store_bytes(pixel + at, std::min(size - at, 8), narrow(mean, mean));
+  }
 }
 
 template <int n>
-Color_sRGBA8 average_light(const SampleRows<n>& rows, size_t offset) {
+void average_light(uint8_t* pixel, const uint8_t* samples, int size) {
   unsigned b = n / 2, g = b, r = b, a = b;
 #pragma GCC unroll 10
-  for (const uint8_t* row : rows) {
-    const Color_scRGBA16 light = g_ConvertColorValue.decode(load<Color_sRGBA8>(row + offset));
+  for (int k = 0; k < n; ++k) {
+    const Color_scRGBA16 light = g_ConvertColorValue.decode(load<Color_sRGBA8>(samples + k * size));
     b += light.b, g += light.g, r += light.r, a += light.a;
   }
-  return g_ConvertColorValue.encode(
-      {int16_t(b / n), int16_t(g / n), int16_t(r / n), int16_t(a / n)});
+  store(pixel, g_ConvertColorValue.encode(
+                   {int16_t(b / n), int16_t(g / n), int16_t(r / n), int16_t(a / n)}));
 }
 
-// Away from edges a pixel's samples are equal, and the tables would give the same bytes back.
-template <int n>
-void average_light_row(uint8_t* dst, SampleRows<n> rows, size_t size) {
-  for_each_byte_block(size, [=](ByteBlock block) {
-    const U8x16 first = block.read(rows[0]);
-    U8x16 differences{};
-#pragma GCC unroll 10
-    for (int i = 1; i < n; ++i) differences |= first ^ block.read(rows[i]);
-    block.write(dst, first);
-    // The bit of each mixed pixel's first byte.
-    for (unsigned mixed = ~byte_mask(U32x4(differences) == 0) & 0x1111; mixed; mixed &= mixed - 1) {
-      const size_t offset = block.offset + __builtin_ctz(mixed);
-      store(dst + offset, average_light<n>(rows, offset));
-    }
-  });
+void first_sample(uint8_t* pixel, const uint8_t* samples, int size) {
+  std::memcpy(pixel, samples, size);
 }
 
-template <int n>
-void resolve_rows(const bitmap_image_array& dst, const Surface& surface, const RectI& rect,
-                  bool linear_light) {
-  const auto average = linear_light                         ? average_light_row<n>
-                       : surface.layout.channel_size() == 1 ? average_row<U8x16, U16x8, n>
-                                                            : average_row<U16x8, U32x4, n>;
-  const size_t pixel_size = surface.layout.pixel_size(), start = rect.x0 * pixel_size;
+template <void (*average)(uint8_t* pixel, const uint8_t* samples, int size)>
+[[gnu::flatten]] void resolve_rows(const bitmap_image_array& dst, const Surface& surface,
+                                   const RectI& rect) {
+  const int size = surface.layout.pixel_size();
   for (int y = rect.y0; y < rect.y1; ++y) {
-    SampleRows<n> rows;
-    for (int i = 0; i < n; ++i) rows[i] = surface.rows[y * n + i].pixels + start;
-    average(dst.row(y) + start, rows, rect.width() * pixel_size);
+    uint8_t* const row = dst.row(y);
+    std::memcpy(row + rect.x0 * size, surface.samples->pixel(rect.x0, y), rect.width() * size);
+    surface.samples->for_each_spread({rect.x0, rect.x1, y}, [=](int x, const uint8_t* samples) {
+      average(row + x * size, samples, size);
+    });
   }
+}
+
+using Resolver = void(const bitmap_image_array& dst, const Surface& surface, const RectI& rect);
+
+template <int n>
+Resolver* resolver(PixelLayout layout, Average average) {
+  if (average == Average::FirstSample) return resolve_rows<first_sample>;
+  if (average == Average::Light) return resolve_rows<average_light<n>>;
+  return layout.channel_size() == 1 ? resolve_rows<average_values<U8x16, U16x8, n>>
+                                    : resolve_rows<average_values<U16x8, U32x4, n>>;
 }
 
 }  // namespace
 
 void resolve_rect(const bitmap_image_array& dst, const Surface& surface, const RectI& rect,
-                  bool linear_light) {
+                  Average average) {
   switch (surface.sub_scanline_count) {
-    case 2: return resolve_rows<2>(dst, surface, rect, linear_light);
-    case 4: return resolve_rows<4>(dst, surface, rect, linear_light);
-    case 6: return resolve_rows<6>(dst, surface, rect, linear_light);
-    case 10: return resolve_rows<10>(dst, surface, rect, linear_light);
+    case 2: return resolver<2>(surface.layout, average)(dst, surface, rect);
+    case 4: return resolver<4>(surface.layout, average)(dst, surface, rect);
+    case 6: return resolver<6>(surface.layout, average)(dst, surface, rect);
+    case 10: return resolver<10>(surface.layout, average)(dst, surface, rect);
   }
 }

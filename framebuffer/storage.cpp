@@ -27,14 +27,23 @@ constexpr SamplePattern patterns[] = {
     {10, {5, 8, 1, 4, 9, 6, 3, 0, 7, 2}},
 };
 
-// Lets whole registers run over a row's end. It also keeps a pixel's sample rows from competing
-// for one cache set when the width is a power of two.
-constexpr int row_padding = 32;
-
-bool make_plane(OwnedImage& plane, int width, int rows, int value_size, uint8_t fill) {
-  if (!plane.alloc(width + row_padding, rows, value_size)) return false;
-  std::memset(plane.data(), fill, plane.stride() * rows);
+// The row after the last is the blank one.
+template <class Value>
+bool make_plane(OwnedImage& plane, int width, int rows, Value blank) {
+  if (!plane.alloc(width + plane_row_padding, rows + 1, sizeof blank)) return false;
+  std::fill_n(reinterpret_cast<Value*>(plane.row(rows)), plane.width(), blank);
   return true;
+}
+
+template <class Value>
+LazyRow<Value> row_of(const OwnedImage& plane, int y) {
+  return {reinterpret_cast<Value*>(plane.row(plane.height() - 1)),
+          reinterpret_cast<Value*>(plane.row(y))};
+}
+
+template <class Value>
+void copy_row(LazyRow<Value>& to, const LazyRow<Value>& from, int width) {
+  if (!from.blank()) std::copy_n(from.read(), width, to.write(width));
 }
 
 template <class Channel>
@@ -83,24 +92,32 @@ bool Storage::attach(const FrameBufferFormat& format, PointI size, void* pixels)
   const int n = pattern.n, pixel_size = layout->pixel_size();
 
   // Everything after this counts rows, and bytes within a row, in int.
-  if (size.x > INT32_MAX / max_pixel_size - row_padding || size.y > INT32_MAX / n) return false;
+  if (size.x > INT32_MAX / max_pixel_size - plane_row_padding || size.y > (INT32_MAX - 1) / n)
+    return false;
   const int row_count = size.y * n;
   if (uint64_t(size.x) * row_count > UINT32_MAX) return false;
 
-  if (!rows_.reserve(row_count) || !sample_offsets_.reserve(row_count) ||
-      !make_plane(depth_plane_, size.x, row_count, sizeof(uint16_t), uint8_t(farthest_depth)) ||
-      !make_plane(clip_plane_, size.x, row_count, sizeof(uint8_t), 0) ||
-      (n > 1 && !make_plane(sample_plane_, size.x, row_count, pixel_size, 0))) {
+  samples_ = try_make<Samples>();
+  if (!samples_ || !rows_.reserve(row_count) || !sample_offsets_.reserve(row_count) ||
+      !make_plane(depth_plane_, size.x, row_count, farthest_depth) ||
+      !make_plane(clip_plane_, size.x, row_count, uint8_t{0}) ||
+      (n > 1 && !samples_->attach(size, pixel_size, n))) {
     return false;
   }
+
   format_ = format;
-  surface_ = {*layout, rows_.data(), size.x, n};
+  surface_ = {*layout, samples_.get(), rows_.data(), size.x, n};
   image_.assign(pixels, size.x, size.y, size.x * pixel_size);
-  for (int y = 0; y < row_count; ++y) {
-    sample_offsets_[y] = pattern.offset(y % n);
-    rows_[y] = {reinterpret_cast<uint16_t*>(depth_plane_.row(y)), clip_plane_.row(y),
-                n > 1 ? sample_plane_.row(y) : image_.row(y),
-                float(0.5 - (sample_offsets_[y] + 1.0) * 0x1p-32), y / n};
+  if (n == 1) samples_->show(image_, pixel_size);
+  for (int k = 0; k < n; ++k) {
+    const uint32_t offset = pattern.offset(k);
+    const float position = float(0.5 - (offset + 1.0) * 0x1p-32);
+    for (int pixel_row = 0; pixel_row < size.y; ++pixel_row) {
+      const int y = pixel_row * n + k;
+      sample_offsets_[y] = offset;
+      rows_[y] = {row_of<uint16_t>(depth_plane_, y), row_of<uint8_t>(clip_plane_, y), position,
+                  pixel_row};
+    }
   }
   return true;
 }
@@ -113,12 +130,16 @@ std::optional<Storage> Storage::with_colorants(int colorants, void* pixels) cons
 
   const auto add = surface_.layout.channel_size() == 1 ? add_bare_colorants<uint8_t>
                                                        : add_bare_colorants<uint16_t>;
-  for (int y = 0; y < clip_plane_.height(); ++y) {
-    const SubScanlineRow &from = rows_[y], &to = grown.rows_[y];
-    std::copy_n(from.depth, surface_.width, to.depth);
-    std::copy_n(from.clip, surface_.width, to.clip);
-    if (format.anti_aliasing)
-      add(to.pixels, colorants, from.pixels, surface_.layout.colorants, surface_.width);
+  const int width = surface_.width, n = surface_.sub_scanline_count;
+  for (int y = 0; y < image_.height() * n; ++y) {
+    copy_row(grown.rows_[y].depth, rows_[y].depth, width);
+    copy_row(grown.rows_[y].clip, rows_[y].clip, width);
+  }
+  for (int y = 0; n > 1 && y < image_.height(); ++y) {
+    grown.samples_->copy_row(y, *samples_, {0, width, y},
+                             [&](void* dst, const void* src, int count) {
+                               add(dst, colorants, src, surface_.layout.colorants, count);
+                             });
   }
   return grown;
 }

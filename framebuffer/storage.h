@@ -1,10 +1,12 @@
-// The rows of a framebuffer: for each row of samples its pixels, depths and clip bytes.
+// The memory of a framebuffer: its samples' colours, depths and clip bytes. All is taken at once,
+// and little of it is touched before it is needed.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 
-#include "pipeline/pipeline.h"
+#include "pipeline/surface.h"
 #include "platform/memory.h"
 #include "platform/owned_image.h"
 
@@ -38,15 +40,13 @@ class Storage {
     return {rect.x0, rect.y0 * surface_.sub_scanline_count, rect.x1,
             rect.y1 * surface_.sub_scanline_count};
   }
-  uint8_t* sample(int x, int sample_row) const {
-    return rows_[sample_row].pixels + x * surface_.layout.pixel_size();
-  }
 
  private:
   FrameBufferFormat format_;
   Surface surface_;
   bitmap_image_array image_;
-  OwnedImage sample_plane_, depth_plane_, clip_plane_;
+  std::unique_ptr<Samples> samples_;
+  OwnedImage depth_plane_, clip_plane_;
   Buffer<SubScanlineRow> rows_;
   Buffer<uint32_t> sample_offsets_;
 };

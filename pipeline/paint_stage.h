@@ -5,6 +5,7 @@
 
 #include "pipeline/paint_rows.h"
 #include "pipeline/runs.h"
+#include "pipeline/samples.h"
 #include "pipeline/setup.h"
 #include "platform/memory.h"
 
@@ -14,10 +15,11 @@ struct PaintRecipe {
   CombineMode combine = CombineMode::combine_none;
   bool by_coverage = false;
   Fade fade = Fade::AllDown;
-  bool stepped = false;
+  bool stepped = false;  // Along the spans of a pixel row's first sample row.
 
-  // Then the colour is all the paint there is, and no row need be made.
-  bool solid() const { return color && combine == CombineMode::combine_none && !by_coverage; }
+  // Then the colour, or the source, is all the paint there is.
+  bool plain() const { return combine == CombineMode::combine_none && !by_coverage; }
+  bool solid() const { return color && plain(); }
 };
 
 class PaintStage {
@@ -30,17 +32,21 @@ class PaintStage {
   void make(const PipelineSetup& setup, const PaintRecipe& recipe, const Span& span,
             const uint8_t* coverage = nullptr);
 
-  // The same for all columns of some runs of pixel row y, in any order, and each column once.
+  // The same for all columns of some runs of pixel row y, in any order, and each column once. The
+  // columns of `stepped`, which is in order, are stepped from the start of their span.
   void make_for_runs(const PipelineSetup& setup, const PaintRecipe& recipe, SpanRange runs, int y,
-                     SpanRange anchors);
+                     SpanRange stepped);
 
-  const uint8_t* row() const { return paint_.data(); }
+  // Where these leave the paint.
+  PaintMap row() const { return {paint_.data(), layout_.paint_size()}; }
 
  private:
-  void fetch_source(const PipelineSetup& setup, uint8_t* out, const Span& span,
-                    std::optional<int> from = {});
-  void fetch_tint(const PipelineSetup& setup, uint8_t* out, const Span& span);
-  void fetch_paint(const SourceUnit& unit, uint8_t selector, uint8_t* out, const Span& span);
+  uint8_t* column(int x) const { return paint_.data() + size_t(x) * layout_.paint_size(); }
+  void make_stepped(const PipelineSetup& setup, const PaintRecipe& recipe, Span span,
+                    SpanRange stepped);
+  void fetch_source(const PipelineSetup& setup, uint8_t* out, const SampleRun& run);
+  void fetch_tint(const PipelineSetup& setup, uint8_t* out, const SampleRun& run);
+  void fetch_paint(const SourceUnit& unit, uint8_t selector, uint8_t* out, const SampleRun& run);
 
   PixelLayout layout_;
   Buffer<uint8_t> paint_;                    // By column.

@@ -1,25 +1,19 @@
 // What happens to a run of pixels: it is tested against the clip and depth planes, paint is made
-// for what passed, and the paint is blended in. `select` chooses the three stages; the five draw
+// for what passed, and the paint is blended in. `select` chooses the three stages; the draw
 // functions turn their records into runs.
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
-#include "pipeline/blend/blend.h"
+#include "pipeline/brush.h"
 #include "pipeline/paint_stage.h"
 #include "pipeline/records.h"
 #include "pipeline/runs.h"
 #include "pipeline/setup.h"
+#include "pipeline/surface.h"
 #include "pipeline/test_stage.h"
 #include "platform/memory.h"
-
-// The samples that a pipeline draws into.
-struct Surface {
-  PixelLayout layout;
-  const SubScanlineRow* rows = nullptr;
-  int width = 0;
-  int sub_scanline_count = 1;
-};
 
 class Pipeline {
  public:
@@ -27,19 +21,20 @@ class Pipeline {
   // `select` must follow.
   [[nodiscard]] bool attach(const Surface& surface);
 
-  // What the setup points to stays as it is until the next selection. Cheap enough to follow every
-  // change of colour, and safe without a surface.
+  // The setup's colours stay as they are until the next selection; what its sources show may change
+  // between records. Cheap enough to follow every change of colour, and safe without a surface.
   void select(const PipelineSetup& setup);
 
   void draw_spans(const Span* spans, int count);
   void draw_interp_spans(const Span* spans, int count, const DepthSlope& slope);
+  void draw_rect(const RectI& pixels);  // As the spans of all its sample rows. Not empty.
   void draw_points(const PixelPoint* points, int count);
   void draw_bit_mask(const BitMaskBlock& mask);
   void draw_coverage_mask(const CoverageBlock& mask);
 
-  // The first stage alone, with the setup's clip, depth mode and depth whatever its output: for
-  // layers, which bring their own paint and blend. The runs last until the next call.
-  SpanRange test_span(const Span& span);
+  // For layers, which bring their own paint and blend: all samples of some pixels, through the
+  // setup's clip, depth mode and depth whatever its output.
+  void draw_layer(const RectI& pixels, const Stroke& stroke);
 
   // Bounds, in columns and sample rows, of all depths and clip bits written since the last call.
   RectI take_dirty_box();
@@ -48,35 +43,34 @@ class Pipeline {
   uint32_t pixel_count = 0;
 
  private:
-  enum class Field { Spans, Points, BitMask, CoverageMask };
-
-  // The paint and blend stages as they serve one field.
-  struct Brush {
-    BlendOp op;
-    Blend blend;  // Null: no pixel is written.
-    PaintRecipe recipe;
-  };
-
-  Brush brush_for(Field field) const;
-  bool draws_nothing(const Brush& brush) const { return !brush.blend.solid && !test_.writes(); }
+  const Brush& brush_for(RecordKind records);
+  bool draws_nothing(const Brush& brush) const { return !brush.blend.run && !test_.writes(); }
+  // Gaps and all. That needs a test that leaves no trace in them.
+  bool takes_whole_mask(const Brush& brush) const {
+    return brush.from == PaintFrom::Mask && !test_.writes();
+  }
+  Stroke stroke_of(const Brush& brush);
+  bool makes_paint(const Stroke& stroke) const { return stroke.paint.first == paint_.row().first; }
 
   void walk_spans(SpanRange spans, const DepthSlope* slope, const Brush& brush);
   void count_spans(SpanRange spans);
-  const Span* paint_pixel_row(SpanRange spans, const DepthSlope* slope, const Brush& brush);
-  void walk_mask_row(const uint8_t* coverage, int x0, int x1, int y, const Brush& brush);
-
-  void test_and_blend(SpanRange spans, const DepthSlope* slope, const Brush& brush);
+  template <class Unpack>
+  void walk_mask_in_strips(const RectI& area, int first_column, const Brush& brush, Unpack unpack);
+  void walk_mask(const CoverageBlock& mask, const Brush& brush);
+  void draw_area(const RectI& area, const TestStage& test, const Stroke& stroke);
+  void draw_pixel_runs(SpanRange runs, const TestStage& test, const Stroke& stroke);
   Span* run_test(const TestStage& test, const Span& span, const DepthSlope* slope, Span* runs);
-  void blend_runs(SpanRange runs, const Brush& brush);
 
   Surface surface_;
   PipelineSetup setup_;
   TestStage test_;
   PaintStage paint_;
   BlendContext context_;
+  Brush brush_;
+  std::optional<RecordKind> brush_serves_;
   RectI dirty_box_;
 
-  Buffer<Span> runs_;         // What passed the test.
-  Buffer<uint8_t> mask_row_;  // One row of either mask, a byte for each column.
+  Buffer<Span> runs_;           // What passed the test.
+  Buffer<uint8_t> mask_strip_;  // Some rows of either mask, a byte for each column.
   Buffer<Span> mask_runs_;
 };

@@ -1,20 +1,10 @@
-// What a pipeline is asked to draw, and what it draws into. Records arrive clipped: nothing below
-// this point checks bounds.
+// What a pipeline is asked to draw. Records arrive clipped: nothing below this point checks bounds.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
 #include "include/rasterizer_types/geometry.h"
-
-// One row of samples. A pixel row has one of these, or with anti-aliasing up to ten.
-struct SubScanlineRow {
-  uint16_t* depth;  // 32 bytes beyond depth and clip rows can be read and written back.
-  uint8_t* clip;    // One bit for each clip level.
-  uint8_t* pixels;  // Maybe the host's memory: nothing beside the columns drawn may be touched.
-  float sample_position;  // The pixel's centre less where this row samples it.
-  int pixel_row;
-};
 
 // Columns [x0, x1) of sample row y; never empty.
 struct Span {

@@ -41,6 +41,7 @@ struct PipelineSetup {
 
   const AnyPixel* paint_straight = nullptr;  // The foreground colour as paint.
   const AnyPixel* paint_premultiplied = nullptr;
+  bool paint_opaque = false;
   uint8_t paint_selector = process_selector;  // The colorant, if that colour is a single ink.
   SourceUnit source, stage1_source;
   CombineMode combine_mode = CombineMode::combine_none;

@@ -52,17 +52,17 @@ void store_where(uint16_t* to, __m128i condition, U16x8 depths) {
   store(to, (depths & U16x8(condition)) | (load<U16x8>(to) & ~U16x8(condition)));
 }
 
-// Narrows `passed`, a byte for each of sixteen samples, to those that also pass in depth.
+// Narrows `passed`, a byte for each of sixteen samples from x on, to those that also pass in depth.
 template <DepthMode mode, class Depths>
-U8x16 test_depths(uint16_t* stored, Depths& depths, U8x16 passed) {
+U8x16 test_depths(const uint16_t* stored, uint16_t* written, int x, Depths& depths, U8x16 passed) {
   const U16x8 low = depths.next(), high = depths.next();
   if (mode >= DepthMode::depth_less) {
-    passed &= U8x16(_mm_packs_epi16(bits(depth_passes<mode>(low, load<U16x8>(stored))),
-                                    bits(depth_passes<mode>(high, load<U16x8>(stored + 8)))));
+    passed &= U8x16(_mm_packs_epi16(bits(depth_passes<mode>(low, load<U16x8>(stored + x))),
+                                    bits(depth_passes<mode>(high, load<U16x8>(stored + x + 8)))));
   }
   if (int(mode) & 1) {
-    store_where(stored, _mm_unpacklo_epi8(bits(passed), bits(passed)), low);
-    store_where(stored + 8, _mm_unpackhi_epi8(bits(passed), bits(passed)), high);
+    store_where(written + x, _mm_unpacklo_epi8(bits(passed), bits(passed)), low);
+    store_where(written + x + 8, _mm_unpackhi_epi8(bits(passed), bits(passed)), high);
   }
   return passed;
 }
@@ -75,26 +75,44 @@ U8x16 first_bytes(int count) {
 }  // namespace
 
 template <DepthMode mode, class Depths>
-Span* TestStage::test_span(const TestStage& test, const SubScanlineRow& row, const Span& span,
+Span* TestStage::test_span(const TestStage& test, const Surface& surface, const Span& span,
                            const DepthSlope* slope, Span* runs) {
   const U8x16 active = U8x16{} + test.active_levels_, expected = U8x16{} + test.expected_bits_;
   const U8x16 cleared = U8x16{} + test.cleared_bits_, flipped = U8x16{} + test.flipped_bits_;
   const bool reads_clip = test.reads_clip(), writes_clip = test.writes_clip();
-  uint8_t* const clip = row.clip;
-  uint16_t* const stored = row.depth;
+  SubScanlineRow& row = surface.rows[span.y];
+  uint8_t* const new_clip = writes_clip ? row.clip.write(surface.width) : nullptr;
+  uint16_t* const new_depths = int(mode) & 1 ? row.depth.write(surface.width) : nullptr;
+  const uint8_t* const clip = row.clip.read();
+  const uint16_t* const stored = row.depth.read();
   Depths depths(test.depth_, slope, float(span.x0) + row.sample_position, span.y);
 
   return find_runs(span, runs, [&](int x, int count) {
     const U8x16 levels = reads_clip ? load<U8x16>(clip + x) : U8x16{};
     U8x16 passed = first_bytes(count) & U8x16(((levels ^ expected) & active) == 0);
-    if (mode != DepthMode::depth_off) passed = test_depths<mode>(stored + x, depths, passed);
-    if (writes_clip) store(clip + x, (levels & ~(passed & cleared)) ^ (passed & flipped));
+    if (mode != DepthMode::depth_off)
+      passed = test_depths<mode>(stored, new_depths, x, depths, passed);
+    if (writes_clip) store(new_clip + x, (levels & ~(passed & cleared)) ^ (passed & flipped));
     return byte_mask(passed);
   });
 }
 
-Span* TestStage::pass_span(const TestStage&, const SubScanlineRow&, const Span& span,
-                           const DepthSlope*, Span* runs) {
+// With nothing to write and no depths to follow, four registers can be looked at together.
+Span* TestStage::test_clip_alone(const TestStage& test, const Surface& surface, const Span& span,
+                                 const DepthSlope*, Span* runs) {
+  const U8x16 active = U8x16{} + test.active_levels_, expected = active & test.expected_bits_;
+  const uint8_t* const clip = surface.rows[span.y].clip.read();
+  return find_runs<64>(span, runs, [&](int x, int count) {
+    const auto inside = [&](int i) {
+      return uint64_t{byte_mask((load<U8x16>(clip + x + i) & active) == expected)} << i;
+    };
+    const uint64_t set = count <= 16 ? inside(0) : inside(0) | inside(16) | inside(32) | inside(48);
+    return set & ~0ull >> (64 - count);
+  });
+}
+
+Span* TestStage::pass_span(const TestStage&, const Surface&, const Span& span, const DepthSlope*,
+                           Span* runs) {
   *runs = span;
   return runs + 1;
 }
@@ -116,6 +134,10 @@ TestStage::TestStage(const PipelineSetup& setup, PipelineOutput output)
   }
   mode_ = DepthMode(mode);
   if (passes_all()) return;
+  if (mode_ == DepthMode::depth_off && !writes()) {
+    level_ = sloping_ = test_clip_alone;
+    return;
+  }
 
   using M = DepthMode;
   static constexpr TestFn* tests[][2] = {

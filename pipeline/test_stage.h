@@ -5,6 +5,7 @@
 
 #include "pipeline/records.h"
 #include "pipeline/setup.h"
+#include "pipeline/surface.h"
 
 class TestStage {
  public:
@@ -17,17 +18,17 @@ class TestStage {
 
   // Appends the runs that pass, at most max_runs of the span's width, and returns their end.
   // Without a slope the span has the setup's depth.
-  Span* run(const SubScanlineRow& row, const Span& span, const DepthSlope* slope,
-            Span* runs) const {
-    return (slope ? sloping_ : level_)(*this, row, span, slope, runs);
+  Span* run(const Surface& surface, const Span& span, const DepthSlope* slope, Span* runs) const {
+    return (slope ? sloping_ : level_)(*this, surface, span, slope, runs);
   }
 
  private:
-  using TestFn = Span*(const TestStage& test, const SubScanlineRow& row, const Span& span,
+  using TestFn = Span*(const TestStage& test, const Surface& surface, const Span& span,
                        const DepthSlope* slope, Span* runs);
 
   template <DepthMode mode, class Depths>
   static TestFn test_span;
+  static TestFn test_clip_alone;
   static TestFn pass_span;
 
   bool writes_depth() const { return int(mode_) & 1; }

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <type_traits>
 
 #include "platform/channel.h"
+#include "platform/lanes.h"
 
 namespace {
 
@@ -19,39 +21,54 @@ void saturate_beyond_one(uint8_t (&table)[65536]) {
   std::fill(table + 32768, table + 65536, table[0]);
 }
 
-template <class Channel>
-T_Pixel_ARGB<Channel> premultiplied(T_Pixel_ARGB<Channel> p) {
-  return {product<Channel>(p.b, p.a), product<Channel>(p.g, p.a), product<Channel>(p.r, p.a), p.a};
+// Each of these premultiplies `count` pixels of a row.
+
+void premultiply_row(Color_sRGBA8* out, const Color_sRGBA8* in, int count) {
+  for (int i = 0; i < count; ++i) {
+    const auto [b, g, r, a] = g_ConvertColorValue.decode(in[i]);
+    out[i] = g_ConvertColorValue.encode(
+        {product<int16_t>(b, a), product<int16_t>(g, a), product<int16_t>(r, a), a});
+  }
 }
 
-Color_sRGBA8 premultiplied(Color_sRGBA8 p) {
-  return g_ConvertColorValue.encode(premultiplied(g_ConvertColorValue.decode(p)));
+// One pixel at a time, its channels side by side. Of an ink, alpha scales the paper left bare.
+template <class Pixel>
+void premultiply_pixels(Pixel* out, const Pixel* in, int count) {
+  using Channel = decltype(Pixel::a);
+  constexpr uint16_t top = channel_max<Channel>;
+  constexpr int16_t colors = sizeof(Pixel) / sizeof(Channel) - 1;
+  const U16x8 alpha_lane = U16x8(I16x8{0, 1, 2, 3, 4, 5, 6, 7} == colors) & top;
+  const U16x8 flip = std::is_same_v<Pixel, T_Pixel_ARGB<Channel>> ? U16x8{} : alpha_lane ^ top;
+  for (int i = 0; i < count; ++i) {
+    const U8x16 given = load_bytes<U8x16>(reinterpret_cast<const uint8_t*>(in + i), sizeof(Pixel));
+    const U16x8 factor = alpha_lane | uint16_t{in[i].a};
+    const U16x8 scaled = top == 255 ? mul8(widen_low(given) ^ flip, factor) ^ flip
+                                    : mul16(U16x8(given) ^ flip, factor) ^ flip;
+    store_bytes(reinterpret_cast<uint8_t*>(out + i), sizeof(Pixel),
+                top == 255 ? narrow(scaled, scaled) : U8x16(scaled));
+  }
 }
 
-// It is the paper left bare by the ink that alpha scales.
-template <class Channel>
-Channel premultiplied_ink(Channel ink, Channel alpha) {
-  return channel_max<Channel> - product<Channel>(channel_max<Channel> - ink, alpha);
-}
-
-template <class Channel>
-T_Pixel_ACMYK<Channel> premultiplied(T_Pixel_ACMYK<Channel> p) {
-  return {premultiplied_ink(p.c, p.a), premultiplied_ink(p.m, p.a), premultiplied_ink(p.y, p.a),
-          premultiplied_ink(p.k, p.a), p.a};
-}
-
-template <class Channel>
-T_Pixel_AT<Channel> premultiplied(T_Pixel_AT<Channel> p) {
-  return {premultiplied_ink(p.t, p.a), p.a};
+template <class Pixel>
+void premultiply_row(Pixel* out, const Pixel* in, int count) {
+  int i = 0;
+  if constexpr (std::is_same_v<Pixel, Pixel_ARGB8>) {  // Four of these fill a register.
+    for (; i + 4 <= count; i += 4) {
+      const U16x8 four = load<U16x8>(in + i), blue_red = four & 255, green_alpha = four >> 8;
+      const U16x8 alpha = spread_odd(green_alpha), alpha_lanes = U16x8(U32x4{} + 0xFF0000);
+      store(out + i, mul8(blue_red, alpha) | mul8(green_alpha | alpha_lanes, alpha) << 8);
+    }
+  }
+  premultiply_pixels(out + i, in + i, count - i);
 }
 
 template <class Pixel>
 void premultiply(void* dst, ptrdiff_t dst_stride, const void* src, ptrdiff_t src_stride, int width,
                  int height) {
   for (int y = 0; y < height; ++y) {
-    auto* out = reinterpret_cast<Pixel*>(static_cast<uint8_t*>(dst) + y * dst_stride);
-    auto* in = reinterpret_cast<const Pixel*>(static_cast<const uint8_t*>(src) + y * src_stride);
-    std::transform(in, in + width, out, [](Pixel p) { return premultiplied(p); });
+    premultiply_row(
+        reinterpret_cast<Pixel*>(static_cast<uint8_t*>(dst) + y * dst_stride),
+        reinterpret_cast<const Pixel*>(static_cast<const uint8_t*>(src) + y * src_stride), width);
   }
 }
 

@@ -6,6 +6,8 @@
 
 #include <cstdint>
 #include <cstring>
+#include <type_traits>
+#include <utility>
 
 using U8x16 = uint8_t __attribute__((vector_size(16)));
 using U16x8 = uint16_t __attribute__((vector_size(16)));
@@ -31,6 +33,61 @@ Value load(const void* from) {
 template <class Value>
 void store(void* to, Value value) {
   std::memcpy(to, &value, sizeof value);
+}
+
+constexpr int register_size = 16;
+
+// These two touch 1 to 16 bytes and no others, in pieces that may overlap. Further lanes load as 0.
+template <class Lanes>
+Lanes load_bytes(const uint8_t* from, int size) {
+  if (size == register_size) return load<Lanes>(from);
+  if (size == 8) return Lanes(_mm_loadu_si64(from));
+  if (size > 8) {
+    const __m128i last = _mm_srli_epi64(_mm_loadu_si64(from + size - 8), 8 * (16 - size));
+    return Lanes(_mm_unpacklo_epi64(_mm_loadu_si64(from), last));
+  }
+  if (size >= 4) {
+    const uint64_t last = load<uint32_t>(from + size - 4);
+    return Lanes(_mm_cvtsi64_si128(load<uint32_t>(from) | last << 8 * (size - 4)));
+  }
+  const auto byte = [&](int i) { return from[i] << 8 * i; };
+  return Lanes(_mm_cvtsi32_si128(byte(0) | byte(size / 2) | byte(size - 1)));
+}
+
+template <class Lanes>
+void store_bytes(uint8_t* to, int size, Lanes lanes) {
+  const __m128i v = bits(lanes);
+  if (size == register_size) return store(to, lanes);
+  if (size >= 8) {
+    if (size > 8)
+      _mm_storeu_si64(to + size - 8, _mm_slli_epi64(_mm_unpackhi_epi64(v, v), 8 * (16 - size)));
+    return _mm_storeu_si64(to, v);  // Second, over the zeros that were shifted in.
+  }
+  const uint64_t word = _mm_cvtsi128_si64(v);
+  if (size >= 4) {
+    store(to + size - 4, uint32_t(word >> 8 * (size - 4)));
+    return store(to, uint32_t(word));
+  }
+  const auto byte = [&](int i) { to[i] = uint8_t(word >> 8 * i); };
+  byte(0), byte(size / 2), byte(size - 1);
+}
+
+// Between lanes of four or eight bytes and places of their own: lane i lies at place(i).
+template <class Lanes, class Place>
+Lanes gather(Place place) {
+  using Lane = std::remove_reference_t<decltype(std::declval<Lanes&>()[0])>;
+  const auto lane = [&](int i) { return load<Lane>(place(i)); };
+  if constexpr (sizeof(Lane) == 4)
+    return Lanes{lane(0), lane(1), lane(2), lane(3)};
+  else
+    return Lanes{lane(0), lane(1)};
+}
+
+template <class Lanes, class Place>
+void scatter(Place place, Lanes lanes) {
+  constexpr int count = sizeof lanes / sizeof lanes[0];
+#pragma GCC unroll 4
+  for (int i = 0; i < count; ++i) store(place(i), lanes[i]);
 }
 
 // One bit for each byte of a comparison's result, the first byte lowest.
@@ -64,6 +121,16 @@ inline U8x16 narrow(U16x8 low, U16x8 high) {
 // Saturates at 0 and 65535. SSE2 packs signed only, so the range is moved there and back.
 inline U16x8 narrow(I32x4 low, I32x4 high) {
   return U16x8(_mm_packs_epi32(bits(low - 32768), bits(high - 32768))) ^ 0x8000;
+}
+
+// Saturates at 0 and 255.
+inline U8x16 narrow_to_bytes(I32x4 a, I32x4 b, I32x4 c, I32x4 d) {
+  return narrow(U16x8(_mm_packs_epi32(bits(a), bits(b))), U16x8(_mm_packs_epi32(bits(c), bits(d))));
+}
+
+// Each odd lane, also in the even one before it.
+inline U16x8 spread_odd(U16x8 v) {
+  return U16x8(_mm_shufflehi_epi16(_mm_shufflelo_epi16(bits(v), 0xF5), 0xF5));
 }
 
 // Each of two four-channel pixels' last channel, in all four of its lanes.
@@ -108,7 +175,7 @@ inline U16x8 div255(U16x8 v) {
 }
 
 // x·y / 255 rounded to nearest, for lanes that hold bytes.
-inline U16x8 mul8(U16x8 x, U16x8 y) { return div255(x * y); }
+inline U16x8 mul8(U16x8 x, U16x8 y) { return multiply_high(x * y + 128, U16x8{} + 257); }
 
 // (high·65536 + low) / 65535 rounded to nearest, up to 65535².
 inline U16x8 div65535(U16x8 high, U16x8 low) {

@@ -1,6 +1,7 @@
 // Memory that reports exhaustion as false: no exception may reach the host.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <exception>
@@ -32,6 +33,12 @@ class Buffer {
     if (!grown) return false;
     operator delete(std::exchange(values_, static_cast<T*>(grown)), alignment);
     capacity_ = count;
+    return true;
+  }
+
+  [[nodiscard]] bool reserve_zeros(size_t count) {
+    if (!reserve(count)) return false;
+    std::fill_n(values_, count, T{});
     return true;
   }
 

@@ -1,7 +1,6 @@
 #include "rasterizer/canvas.h"
 
 #include "rasterizer/pipeline_choice.h"
-#include "texture/texture.h"
 
 bool Canvas::attach(void* pixels, PointI size, const FrameBufferFormat& format) {
   FrameBuffer fresh;
@@ -24,33 +23,38 @@ ScanTarget Canvas::target(const DepthSlope* depth_plane) {
           storage.sample_offsets(), *this};
 }
 
-void Canvas::UpdatePipeline() {
-  SourceUnit source, stage1_source;
-  bool opaque = framebuffer_.paint_opaque();
-  const auto paint_from = [&](auto& colors) {
-    const bool colorized = state_.colorize_source && framebuffer_.layout().kind == PixelKind::RGB8;
-    opaque = colors.draws_opaque() && (opaque || !colorized);
-    source = colors.GetFetchFunctions();
-  };
-  if (vertex_colors_) {
-    paint_from(*vertex_colors_);
-  } else if (state_.stage_textures[0]) {
-    paint_from(*state_.stage_textures[0]);
-  }
-  if (state_.stage_textures[1]) stage1_source = state_.stage_textures[1]->GetFetchFunctions();
+const Color& Canvas::paint() const {
+  return state_.paints_background ? framebuffer_.background() : framebuffer_.foreground();
+}
 
-  effective_op_ = effective_op(state_, opaque);
-  PipelineSetup setup = choose_pipeline(state_, effective_op_);
-  setup.source = source;
-  setup.stage1_source = stage1_source;
-  framebuffer_.select_pipeline(setup, state_.clip_combine_mode);
+BlendOp Canvas::op() const {
+  const Texture_SW* const texture = state_.stage_textures[0];
+  bool opaque = paint().opaque;
+  if (standing_in_ || texture) {
+    const bool colorized = state_.colorize_source && framebuffer_.layout().kind == PixelKind::RGB8;
+    opaque = (standing_in_ ? stand_in_.opaque : texture->draws_opaque()) && (opaque || !colorized);
+  }
+  return effective_op(state_, opaque && combine_mode() == CombineMode::combine_none);
+}
+
+void Canvas::UpdatePipeline() {
+  choose_pipeline(setup_, state_, op());
+  setup_.combine_mode = combine_mode();
+  const auto unit_of = [&](Texture_SW* texture) {
+    return texture ? texture->GetFetchFunctions(kept_taps_) : SourceUnit{};
+  };
+  setup_.source = standing_in_ ? stand_in_.unit : unit_of(state_.stage_textures[0]);
+  setup_.stage1_source = unit_of(state_.stage_textures[1]);
+  framebuffer_.select_pipeline(setup_, state_.clip_combine_mode, paint());
+  selected_standing_in_ = standing_in_;
+  stale_ = false;
 }
 
 void Canvas::draw_spans(const Span* spans, int count) {
-  if (depth_plane_) return framebuffer_.pipeline().draw_interp_spans(spans, count, *depth_plane_);
-  framebuffer_.pipeline().draw_spans(spans, count);
+  if (depth_plane_) return pipeline().draw_interp_spans(spans, count, *depth_plane_);
+  pipeline().draw_spans(spans, count);
 }
 
 void Canvas::draw_points(const PixelPoint* points, int count) {
-  framebuffer_.pipeline().draw_points(points, count);
+  pipeline().draw_points(points, count);
 }

@@ -6,31 +6,34 @@
 #include "rasterizer/drawing_state.h"
 #include "rasterizer/scan/target.h"
 #include "texture/color_interpolator.h"
+#include "texture/texture.h"
 
 class Canvas final : RecordSink {
  public:
-  Canvas() { UpdatePipeline(); }
-
   // Starts afresh on new memory. A failure changes nothing.
   bool attach(void* pixels, PointI size, const FrameBufferFormat& format);
 
   const DrawingState& state() const { return state_; }
   FrameBuffer& framebuffer() { return framebuffer_; }
-  BlendOp op() const { return effective_op_; }
+  // Selected anew if anything has changed since it was last asked for.
+  Pipeline& pipeline() {
+    if (stale_ || standing_in_ != selected_standing_in_) UpdatePipeline();
+    return framebuffer_.pipeline();
+  }
+  // The blend operation as it will be carried out.
+  BlendOp op() const;
 
   // For anything that can alter what a drawn pixel looks like, in the state, the framebuffer or a
   // bound texture. Gives back what `edit(state)` does.
   template <class Edit>
   auto change(Edit edit) {
-    struct Reselect {
-      Canvas& canvas;
-      ~Reselect() { canvas.UpdatePipeline(); }
-    } at_end{*this};
+    stale_ = true;
     framebuffer_.commit_dirty_box();
     return edit(state_);
   }
 
-  // Always true, to end a setter's conditions with.
+  // Changes one field. It cannot fail, but answers true so that a setter can be written as
+  // `return is_valid(value) && set(field, value)`.
   template <class Value>
   bool set(Value DrawingState::*field, Value value) {
     if (state_.*field != value) change([&](DrawingState& state) { state.*field = value; });
@@ -46,9 +49,14 @@ class Canvas final : RecordSink {
     change([&](DrawingState& state) { state = before; });
   }
 
-  // Vertex colours take the place of stage 0's texture until they are set to null.
-  void set_vertex_colors(const ColorInterpolator* colors) {
-    change([&](DrawingState&) { vertex_colors_ = colors; });
+  // These draw from another source than stage 0's texture. An image ignores stage 1 too.
+  template <class Draw>
+  void draw_from(const ColorInterpolator& colors, Draw draw) {
+    draw_from(StandIn{colors.GetFetchFunctions(), colors.draws_opaque(), true}, draw);
+  }
+  template <class Draw>
+  void draw_from(Texture_SW& image, Draw draw) {
+    draw_from(StandIn{image.GetFetchFunctions(kept_taps_), image.draws_opaque(), false}, draw);
   }
 
   // Spans have the constant depth, or that of the plane, which must last while they are drawn.
@@ -58,13 +66,39 @@ class Canvas final : RecordSink {
   }
 
  private:
+  // A source for one shape. The next one is mostly of the same kind, and keeps the pipeline.
+  struct StandIn {
+    SourceUnit unit;
+    bool opaque = false, combines = true;
+
+    bool operator==(const StandIn& other) const {
+      return opaque == other.opaque && unit == other.unit && combines == other.combines;
+    }
+  };
+
+  template <class Draw>
+  void draw_from(const StandIn& source, Draw draw) {
+    if (!(stand_in_ == source)) stand_in_ = source, stale_ = true;
+    standing_in_ = true;
+    draw();
+    standing_in_ = false;
+  }
+
   void UpdatePipeline();
+  CombineMode combine_mode() const {
+    return !standing_in_ || stand_in_.combines ? state_.combine_mode : CombineMode::combine_none;
+  }
+  const Color& paint() const;
   void draw_spans(const Span* spans, int count) override;
+  void draw_rect(const RectI& pixels) override { pipeline().draw_rect(pixels); }
   void draw_points(const PixelPoint* points, int count) override;
 
   DrawingState state_;
   FrameBuffer framebuffer_;
-  const ColorInterpolator* vertex_colors_ = nullptr;
+  StandIn stand_in_;  // The last one.
+  bool standing_in_ = false, selected_standing_in_ = false;
   const DepthSlope* depth_plane_ = nullptr;
-  BlendOp effective_op_ = BlendOp::copy;
+  PipelineSetup setup_;
+  bool stale_ = true;  // Something has changed since the pipeline was selected.
+  sampling::KeptTaps kept_taps_;
 };

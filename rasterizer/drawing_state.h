@@ -11,6 +11,7 @@ class Texture_SW;
 struct DrawingState {
   DrawingMode drawing_mode{};
   BlendOp blend_op{};
+  bool paints_background{};  // The background colour stands in for the foreground.
   bool overprint_flag{};
   bool colorize_source{};
   bool pixel_count_mode{};

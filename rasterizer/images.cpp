@@ -15,9 +15,14 @@ namespace {
 RectD to_double(const RectI& r) { return {double(r.x0), double(r.y0), double(r.x1), double(r.y1)}; }
 RectI bounds(const HostImage& image) { return {0, 0, image.size.x, image.size.y}; }
 
+// Ties to even. SSE2 has no instruction for it, and the library's function costs a call.
+double nearest_whole(double v) {
+  return std::abs(v) < 0x1p51 ? (v + 0x1.8p52) - 0x1.8p52 : std::nearbyint(v);
+}
+
 // Where the corners land, to the nearest sixteenth of a pixel.
 RectD placed(const Affine& axis_aligned, const RectD& dst) {
-  const auto rounded = [](double v) { return std::nearbyint(v * 16) / 16; };
+  const auto rounded = [](double v) { return nearest_whole(v * 16) / 16; };
   const PointD p = axis_aligned({dst.x0, dst.y0}), q = axis_aligned({dst.x1, dst.y1});
   return {rounded(p.x), rounded(p.y), rounded(q.x), rounded(q.y)};
 }
@@ -26,7 +31,8 @@ RectD placed(const Affine& axis_aligned, const RectD& dst) {
 std::optional<RectD> one_to_one(const Affine& m, const RectD& dst, const RectI& src) {
   if (!m.axis_aligned()) return {};
   const RectD r = placed(m, dst);
-  if (r.x0 != std::floor(r.x0) || r.y0 != std::floor(r.y0) || r.size() != to_double(src).size())
+  if (r.x0 != nearest_whole(r.x0) || r.y0 != nearest_whole(r.y0) ||
+      r.size() != to_double(src).size())
     return {};
   return r;
 }
@@ -66,12 +72,8 @@ void fill_with(Canvas& canvas, Texture_SW& texture, const Affine& user_transform
   texture.mag_filter = canvas.state().image_mag_filter;
   texture.wrap_u = texture.wrap_v = WrapMode::Clamp;
   texture.setup_valid = false;
-  canvas.draw_with(
-      [&](DrawingState& state) {
-        state.stage_textures[0] = &texture;
-        state.combine_mode = CombineMode::combine_none;
-      },
-      [&] { FillRectangle(canvas.target(), canvas.to_device(user_transform), rect); });
+  canvas.draw_from(texture,
+                   [&] { FillRectangle(canvas.target(), canvas.to_device(user_transform), rect); });
 }
 
 }  // namespace
@@ -105,14 +107,14 @@ bool ImageDrawer::draw_one_to_one(Canvas& canvas, const RectD& on_grid, const Re
                      to_double(canvas.state().user_clip_rect));
   if (shown.empty()) return true;
 
+  const RectI pixels{int(shown.x0), int(shown.y0), int(shown.x1), int(shown.y1)};
+  const int left = int(shown.x0 - dx), top = int(shown.y0 - dy);
   Window window;
-  if (!open_window(
-          window, image,
-          {int(shown.x0 - dx), int(shown.y0 - dy), int(shown.x1 - dx), int(shown.y1 - dy)}))
+  if (!open_window(window, image, {left, top, left + pixels.width(), top + pixels.height()}))
     return false;
-  const PointI origin{window.rect.x0 - int(shown.x0), window.rect.y0 - int(shown.y0)};
+  const PointI origin{window.rect.x0 - pixels.x0, window.rect.y0 - pixels.y0};
   Texture_SW* texture = refer_to(window, &origin);
-  if (texture) fill_with(canvas, *texture, {}, shown);
+  if (texture) canvas.draw_from(*texture, [&] { canvas.pipeline().draw_rect(pixels); });
   return texture;
 }
 

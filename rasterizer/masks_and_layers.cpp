@@ -26,7 +26,7 @@ bool draw_monochrome_bitmap(Canvas& canvas, PointI position, PointI size, const 
                             ptrdiff_t stride) {
   const auto [area, offset] = place(canvas, position.x, position.y, size);
   if (area.empty()) return true;
-  canvas.framebuffer().pipeline().draw_bit_mask(
+  canvas.pipeline().draw_bit_mask(
       {area, bits + offset.y * stride + offset.x / 8, offset.x % 8, stride});
   return true;
 }
@@ -36,8 +36,7 @@ bool draw_coverage_bitmap(Canvas& canvas, PointI position, PointI size, const ui
   if (canvas.state().drawing_mode == DrawingMode::ClipMaskMode) return false;
   const auto [area, offset] = place(canvas, position.x, position.y, size);
   if (area.empty()) return true;
-  canvas.framebuffer().pipeline().draw_coverage_mask(
-      {area, coverage + offset.y * stride + offset.x, stride});
+  canvas.pipeline().draw_coverage_mask({area, coverage + offset.y * stride + offset.x, stride});
   return true;
 }
 
@@ -57,7 +56,8 @@ bool draw_layer(Canvas& canvas, const FrameBuffer& layer, PointI position, const
   const auto [area, offset] =
       place(canvas, int64_t{position.x} + inside.x0 - source_rect.x0,
             int64_t{position.y} + inside.y0 - source_rect.y0, inside.size());
-  return area.empty() ||
-         canvas.framebuffer().compose_layer(area, layer, PointI{inside.x0, inside.y0} + offset,
+  if (area.empty()) return true;
+  canvas.pipeline();  // Brings its clip and depth tests up to date.
+  return canvas.framebuffer().compose_layer(area, layer, PointI{inside.x0, inside.y0} + offset,
                                             form, opacity > 0 ? std::min(opacity, 1.0f) : 0);
 }

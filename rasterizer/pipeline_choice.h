@@ -1,4 +1,4 @@
-// From what the host has set to what the pipeline is to do: pure functions.
+// From what the host has set to what the pipeline is to do.
 #pragma once
 
 #include "pipeline/pipeline.h"
@@ -7,5 +7,5 @@
 // The operation as far as it differs from a plain copy: source_over of opaque paint doesn't.
 BlendOp effective_op(const DrawingState& state, bool paint_opaque);
 
-// All but the sources and the framebuffer's share.
-PipelineSetup choose_pipeline(const DrawingState& state, BlendOp effective);
+// Fills in all but the sources and the framebuffer's share.
+void choose_pipeline(PipelineSetup& setup, const DrawingState& state, BlendOp effective);

@@ -126,10 +126,10 @@ void fill_shaded_triangles(Canvas& canvas, const Affine& user, Topology topology
     if (!interpolator.SetupVertexColors(transformed(user, points[i], points[j], points[k]).data(),
                                         corners, premultiply))
       return;
-    canvas.set_vertex_colors(&interpolator);
-    FillTriangle(canvas.target(), transformed(device, points[i], points[j], points[k]).data());
+    canvas.draw_from(interpolator, [&] {
+      FillTriangle(canvas.target(), transformed(device, points[i], points[j], points[k]).data());
+    });
   });
-  canvas.set_vertex_colors(nullptr);
 }
 
 void fill_textured_triangles(Canvas& canvas, const Affine& user, Topology topology,
@@ -201,12 +201,9 @@ void draw_circle_outline(Canvas& canvas, const Circle& circle) {
   canvas.draw_with(
       [&](DrawingState& state) {
         state.stage_textures[0] = nullptr;
-        canvas.framebuffer().swap_colors();
+        state.paints_background = true;
       },
-      [&] {
-        FillRing(canvas.target(), circle);
-        canvas.framebuffer().swap_colors();
-      });
+      [&] { FillRing(canvas.target(), circle); });
 }
 
 bool draw_lines(Canvas& canvas, const Affine& user, bool cap_ends, const PointD* points,

@@ -127,10 +127,14 @@ void locate_filtered(const Axis& axis, int x, int y, int count, Taps& taps) {
 template <class Visit>
 void for_each_four_steps(const Plane& coordinate, double unit, const SampleRun& run, Visit visit) {
   const auto fixed = [&](double value) { return uint32_t(_mm_cvtsd_si64(F64x2{value * unit})); };
-  const uint32_t start = fixed(PlaneRow(coordinate, run.y)(F64x2{double(*run.stepped_from)})[0]);
-  const uint32_t step = fixed(coordinate.dx), first = start + (run.x - *run.stepped_from) * step;
+  const uint32_t start = fixed(PlaneRow(coordinate, run.y)(F64x2{double(run.stepped_from)})[0]);
+  const uint32_t step = fixed(coordinate.dx), first = start + (run.x - run.stepped_from) * step;
   U32x4 four = {first, first + step, first + 2 * step, first + 3 * step};
-  for (int i = 0, count = run.count; i < count; i += 4, four += 4 * step) visit(i, four);
+  U32x4 next = four + 4 * step;  // A second sum, since one would wait for itself.
+  for (int i = 0, count = run.count; i < count; i += 8, four += 8 * step, next += 8 * step) {
+    visit(i, four);
+    visit(i + 4, next);
+  }
 }
 
 // Only the upper 21 bits of a stepped phase count.
@@ -176,7 +180,7 @@ constexpr const LocateFn* locators_by_wrap[] = {
 }  // namespace
 
 void Axis::locate(const SampleRun& run, Taps& taps) const {
-  if (!run.stepped_from) {
+  if (!run.stepped()) {
     locators_by_wrap[int(wrap)][filtered](*this, run.x, run.y, run.count, taps);
   } else if (wrap == WrapMode::Repeat) {
     (filtered ? step_repeated<true> : step_repeated<false>)(*this, run, taps);

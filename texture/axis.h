@@ -12,7 +12,7 @@
 namespace sampling {
 
 // Spans are worked in batches of this many pixels.
-constexpr int batch_size = 128;
+constexpr int batch_size = 256;
 
 constexpr int weight_bits = 10;
 constexpr int full_weight = 1 << weight_bits;

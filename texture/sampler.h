@@ -8,6 +8,7 @@
 #include "include/rasterizer_types/geometry.h"
 #include "texture/axis.h"
 #include "texture/gradient.h"
+#include "texture/kept_taps.h"
 
 namespace sampling {
 
@@ -36,6 +37,7 @@ struct Sampler {
   Axis u, v;                         // Mapped
   std::optional<int> column_offset;  // u.texel_offset()
   bool steps = false;                // Its axes can be stepped along a span.
+  KeptTaps* kept_taps = nullptr;
 
   Gradient gradient;
 };

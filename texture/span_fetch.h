@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "texture/mixed_rows.h"
 #include "texture/sampler.h"
 #include "texture/texel_mix.h"
 #include "texture/texel_types.h"
@@ -21,21 +22,26 @@ void fetch_transparent(const void*, void* samples, const SampleRun& run) {
   std::memset(samples, 0, size_t(run.count) * Type::sample_size);
 }
 
+// Calls visit(a part of the run, how many pixels came before it).
+template <class Visit>
+void for_each_batch(const SampleRun& run, Visit visit) {
+  for (int done = 0; done < run.count; done += batch_size)
+    visit(run.part(done, std::min(run.count - done, batch_size)), ptrdiff_t{done});
+}
+
 template <class Type>
 void fetch_gradient(const void* source, void* samples, const SampleRun& run) {
-  const int x = run.x, y = run.y, count = run.count;
   const Sampler& sampler = *static_cast<const Sampler*>(source);
   const auto* ramp = reinterpret_cast<const typename Type::Stored*>(sampler.texels.pixels);
-  uint8_t* out = first_texel<Type>(samples);
-  Taps taps;
-  for (int done = 0; done < count; done += batch_size) {
-    const int batch = std::min(count - done, batch_size);
-    sampler.gradient.locate(x + done, y, batch, taps);
-    for (int i = 0; i < batch; ++i, out += Type::sample_size) {
+  for_each_batch(run, [=, &sampler](const SampleRun batch, ptrdiff_t done) {
+    uint8_t* out = first_texel<Type>(samples) + done * Type::sample_size;
+    Taps taps;
+    sampler.gradient.locate(batch.x, batch.y, batch.count, taps);
+    for (int i = 0; i < batch.count; ++i, out += Type::sample_size) {
       const auto* entry = ramp + taps.first[i];
       LerpRampTexels(out, entry[0], entry[1], taps.weights[i]);
     }
-  }
+  });
 }
 
 // The fetches that read texels of any form.
@@ -43,66 +49,91 @@ template <class Type, class Reader>
 class TexelFetch {
  public:
   static void at_offset(const void* source, void* samples, const SampleRun& run) {
-    const int x = run.x, y = run.y, count = run.count;
     const Sampler& sampler = *static_cast<const Sampler*>(source);
-    const uint8_t* row = sampler.texels.row(ptrdiff_t(y) + sampler.image_origin.y);
-    Reader::template copy_run<step>(sampler.texels, row, ptrdiff_t(x) + sampler.image_origin.x,
-                                    count, first_texel<Type>(samples));
+    const uint8_t* row = sampler.texels.row(ptrdiff_t(run.y) + sampler.image_origin.y);
+    Reader::template copy_run<step>(sampler.texels, row, ptrdiff_t(run.x) + sampler.image_origin.x,
+                                    run.count, first_texel<Type>(samples));
   }
 
   static void mapped(const void* source, void* samples, const SampleRun& run) {
-    const auto [x, y, count, from] = run;
     const Sampler& sampler = *static_cast<const Sampler*>(source);
     uint8_t* out = first_texel<Type>(samples);
-    Taps rows;
-    if (sampler.v.coordinate.dx != 0) return sample<false>(sampler, rows, out, x, y, count, from);
+    if (sampler.v.coordinate.dx != 0) return sample_turned(sampler, out, run);
 
-    sampler.v.locate({x, y, 1, from}, rows);
+    Taps rows;
+    sampler.v.locate(run.part(0, 1), rows);
     if (sampler.column_offset && (!sampler.v.filtered || rows.weights[0] == full_weight))
-      copy_row(sampler, rows, out, x, y, count, from);
+      copy_row(sampler, rows, out, run);
     else
-      sample<true>(sampler, rows, out, x, y, count, from);
+      sample_level(sampler, rows, out, run);
   }
 
  private:
   static constexpr int step = Type::sample_size;
 
   // Pixels fall on the texels of one row, so whole runs are copied.
-  static void copy_row(const Sampler& sampler, Taps& rows, uint8_t* out, int x, int y, int count,
-                       std::optional<int> from) {
-    const int64_t width = sampler.u.size;
-    for (int run; count > 0; x += run, count -= run, out += ptrdiff_t(run) * step) {
-      int64_t column = int64_t(x) + *sampler.column_offset;
-      if (sampler.u.wrap == WrapMode::Repeat) column = (column % width + width) % width;
-      run = column >= width ? count : std::min<int64_t>(count, (column < 0 ? 0 : width) - column);
+  static void copy_row(const Sampler& sampler, const Taps& rows, uint8_t* out,
+                       const SampleRun& run) {
+    const int width = sampler.u.size;
+    const bool repeats = sampler.u.wrap == WrapMode::Repeat;
+    int column = run.x + *sampler.column_offset;
+    if (repeats) column = (column % width + width) % width;
+    for (int done = 0, count; done < run.count; done += count, out += ptrdiff_t(count) * step) {
+      count = run.count - done;
+      if (column < width) count = std::min(count, (column < 0 ? 0 : width) - column);
       if (column < 0 || column >= width)
-        sample<true>(sampler, rows, out, x, y, run, from);
+        sample_level(sampler, rows, out, run.part(done, count));
       else
         Reader::template copy_run<step>(sampler.texels, sampler.texels.row(rows.first[0]), column,
-                                        run, out);
+                                        count, out);
+      column = repeats ? 0 : column + count;
     }
   }
 
-  // A level span stays on the rows that the caller has located for its first pixel.
-  template <bool level>
-  static void sample(const Sampler& sampler, Taps& rows, uint8_t* out, int x, int y, int count,
-                     std::optional<int> from) {
-    Taps columns;
-    for (int done = 0; done < count; done += batch_size) {
-      const int batch = std::min(count - done, batch_size);
-      sampler.u.locate({x + done, y, batch, from}, columns);
-      if (!level) sampler.v.locate({x + done, y, batch, from}, rows);
-      const auto gather = sampler.u.filtered ? gather_filtered<level> : gather_nearest<level>;
-      gather(sampler.texels, columns, rows, out + ptrdiff_t(done) * step, batch);
-    }
+  static void sample_turned(const Sampler& sampler, uint8_t* out, const SampleRun& run) {
+    for_each_batch(run, [&](const SampleRun& batch, ptrdiff_t done) {
+      Taps columns, rows;
+      sampler.u.locate(batch, columns);
+      sampler.v.locate(batch, rows);
+      const auto gather = sampler.u.filtered ? gather_filtered<false> : gather_nearest<false>;
+      gather(sampler.texels, columns, rows, out + done * step, batch.count);
+    });
+  }
+
+  // A level run stays on the rows that the caller has located for its first pixel.
+  static void sample_level(const Sampler& sampler, const Taps& rows, uint8_t* out,
+                           const SampleRun& run) {
+    for_each_batch(run, [&](const SampleRun& batch, ptrdiff_t done) {
+      const ColumnTaps& columns = sampler.kept_taps->locate(sampler.u, batch);
+      const auto gather = [&](auto how) {
+        how(sampler.texels, columns, rows, out + done * step, batch.count);
+      };
+      if (!sampler.u.filtered) return gather(gather_nearest<true>);
+      if (columns.highest - columns.lowest >= 2u * batch.count)
+        return gather(gather_filtered<true>);
+      if constexpr (Reader::as_stored && std::is_same_v<Type, Texel_ARGB8>)
+        gather(mix_byte_rows_first);
+      else
+        gather(mix_rows_first<Type, Reader>);
+    });
   }
 
   template <bool level>
-  static void gather_nearest(const TexelRows& texels, const Taps& columns, const Taps& rows,
-                             uint8_t* __restrict out, int count) {
+  [[gnu::noinline]] static void gather_nearest(const TexelRows& texels, const Taps& columns,
+                                               const Taps& rows, uint8_t* __restrict out,
+                                               int count) {
+    const uint8_t* const first_row = texels.row(rows.first[0]);
+    const auto copy = [&](int i, size_t column) {
+      Reader::copy(texels, level ? first_row : texels.row(rows.first[i]), column, out + i * step);
+    };
+    // Loads are what limits this loop, so two columns are read at once.
 #pragma GCC unroll 4
-    for (int i = 0; i < count; ++i, out += step)
-      Reader::copy(texels, texels.row(rows.first[level ? 0 : i]), columns.first[i], out);
+    for (int i = 0; i + 1 < count; i += 2) {
+      const auto two = load<uint64_t>(columns.first + i);
+      copy(i, uint32_t(two));
+      copy(i + 1, two >> 32);
+    }
+    if (count % 2) copy(count - 1, columns.first[count - 1]);
   }
 
   template <bool level>

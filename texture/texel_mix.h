@@ -62,6 +62,10 @@ void LerpRampTexels(uint8_t* out, const std::array<Channel, n>& p, const std::ar
 
 // Between the two directions a value has ten more bits than a channel, too many for a lane. So it
 // is split, each part is weighted by itself, and the low part's sum is shifted down to the other.
+inline I32x4 mix_split_pairs(I16x8 high, I16x8 low, I16x8 weights) {
+  return (multiply_add(high, weights) + (multiply_add(low, weights) >> 10) + 512) >> 10;
+}
+
 template <class Texel>
 inline I32x4 mix_lanes(const Texel& top_left, const Texel& top_right, const Texel& bottom_left,
                        const Texel& bottom_right, I16x8 across, I16x8 down) {
@@ -72,15 +76,20 @@ inline I32x4 mix_lanes(const Texel& top_left, const Texel& top_right, const Texe
     const I16x8 rise = (interleave(top_left, bottom_right) - start) * 64;
     const I16x8 high = start + I16x8(_mm_mulhi_epi16(bits(rise), bits(down)));
     const I16x8 low = I16x8(U16x8(rise) * U16x8(down) >> 6);
-    return (multiply_add(high, across) + (multiply_add(low, across) >> 10) + 512) >> 10;
+    return mix_split_pairs(high, low, across);
   } else {
     const U32x4 top = U32x4(multiply_add(interleave(top_left, top_right), across));
     const U32x4 bottom = U32x4(multiply_add(interleave(bottom_left, bottom_right), across));
     const I16x8 high = I16x8((top >> 10 & 0xFFFF) | (bottom << 6 & 0xFFFF0000));
     const I16x8 low = I16x8(((top & 0xFFFF) | bottom << 16) & 0x03FF03FF);
-    return ((multiply_add(high, down) + (multiply_add(low, down) >> 10) + 512) >> 10) +
-           lane_bias<Channel>;
+    return mix_split_pairs(high, low, down) + lane_bias<Channel>;
   }
+}
+
+// From two values that are weighted along the other direction already.
+template <class Channel>
+void store_fifth(uint8_t* texel, int64_t p, int64_t q, uint32_t weights) {
+  store(texel + 4 * sizeof(Channel), Channel((weighted(p, q, weights) + (1 << 19)) >> 20));
 }
 
 template <class Channel, size_t n>
@@ -92,9 +101,8 @@ inline void BlendTexelQuad(uint8_t* out, const std::array<Channel, n>& top_left,
   store_channels<Channel, n>(out, mix_lanes(top_left, top_right, bottom_left, bottom_right,
                                             spread_pair(across), spread_pair(down)));
   if constexpr (n == 5) {
-    const int64_t sum = weighted(weighted(top_left[4], top_right[4], across),
-                                 weighted(bottom_left[4], bottom_right[4], across), down);
-    store(out + 4 * sizeof(Channel), Channel((sum + (1 << 19)) >> 20));
+    store_fifth<Channel>(out, weighted(top_left[4], top_right[4], across),
+                         weighted(bottom_left[4], bottom_right[4], across), down);
   }
 }
 

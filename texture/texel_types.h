@@ -106,6 +106,11 @@ struct TexelReader {
   using Stored = typename Type::Stored;
   using Caller = typename Type::Caller;
 
+  // The rows hold stored texels.
+  static constexpr bool as_stored =
+      form == TexelForm::Stored ||
+      (form == TexelForm::Direct && !Type::inks && std::is_same_v<Stored, Caller>);
+
   static decltype(auto) read(const TexelRows& texels, const uint8_t* row, size_t x) {
     if constexpr (form == TexelForm::Stored) {
       return reinterpret_cast<const Stored*>(row)[x];
@@ -132,9 +137,6 @@ struct TexelReader {
   template <int step>
   static void copy_run(const TexelRows texels, const uint8_t* row, size_t x, int count,
                        uint8_t* out) {
-    constexpr bool as_stored =
-        form == TexelForm::Stored ||
-        (form == TexelForm::Direct && !Type::inks && std::is_same_v<Stored, Caller>);
     if (as_stored && step == sizeof(Stored)) {
       std::memmove(out, row + x * step, size_t(count) * step);
       return;

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <optional>
 
 #include "platform/assertion.h"
 
@@ -19,20 +18,23 @@ int last_level_of(PointI size, bool mip_levels) {
   return mip_levels ? 31 - __builtin_clz(std::max(size.x, size.y)) : 0;
 }
 
-// Nothing if the pixels are neither colours of the image's format nor indices.
-std::optional<TexelRows> texel_rows(const SourceImage& image) {
-  const PixelFormat format = image.format_of_pixels();
-  if (format != image.format && !format.indexed()) return {};
-  const TexelForm form = format.type == enumPixelFormat::Index1    ? TexelForm::Index1
-                         : format.type == enumPixelFormat::Index8  ? TexelForm::Index8
-                         : format.type == enumPixelFormat::Index16 ? TexelForm::Index16
-                                                                   : TexelForm::Direct;
-  return TexelRows{form,
-                   static_cast<const uint8_t*>(image.pixels),
-                   image.stride,
-                   image.palette,
-                   unsigned(image.palette_count),
-                   image.first_bit};
+// The pixels are colours of the image's format, or indices.
+bool readable(const SourceImage& image) {
+  return image.format_of_pixels() == image.format || image.format_of_pixels().indexed();
+}
+
+TexelRows texel_rows(const SourceImage& image) {
+  const enumPixelFormat type = image.format_of_pixels().type;
+  const TexelForm form = type == enumPixelFormat::Index1    ? TexelForm::Index1
+                         : type == enumPixelFormat::Index8  ? TexelForm::Index8
+                         : type == enumPixelFormat::Index16 ? TexelForm::Index16
+                                                            : TexelForm::Direct;
+  return {form,
+          static_cast<const uint8_t*>(image.pixels),
+          image.stride,
+          image.palette,
+          unsigned(image.palette_count),
+          image.first_bit};
 }
 
 }  // namespace
@@ -96,8 +98,7 @@ bool Texture_SW::accepts(const SourceImage& image) const {
 }
 
 bool Texture_SW::SetSubImage(PointI position, PointI image_size, const SourceImage& image) {
-  const auto texels = texel_rows(image);
-  if (!accepts(image) || !texels) return false;
+  if (!accepts(image) || !readable(image)) return false;
   if (position.x < 0 || position.y < 0 || position.x >= size().x || position.y >= size().y)
     return false;
   const PointI room = size() - position;
@@ -114,7 +115,7 @@ bool Texture_SW::SetSubImage(PointI position, PointI image_size, const SourceIma
     may_have_transparency_ = true;
   }
   const MipLevel block{level.row(position.y) + position.x * texel_size_, level.stride, copied};
-  const bool opaque = ImportPixels(block, *texels);
+  const bool opaque = ImportPixels(block, texel_rows(image));
   may_have_transparency_ = !opaque || (may_have_transparency_ && !whole);
   built_levels_ = 1;
   setup_valid = false;
@@ -128,8 +129,7 @@ bool Texture_SW::GetImage(void* dst, ptrdiff_t stride) const {
 }
 
 bool Texture_SW::InitImage(const RectI& rect, const PointI* origin, const SourceImage& image) {
-  if (!accepts(image) || !VERIFY(texel_rows(image).has_value(), "Invalid pixel format"))
-    return false;
+  if (!accepts(image) || !VERIFY(readable(image), "Invalid pixel format")) return false;
   const int64_t width = int64_t(rect.x1) - rect.x0, height = int64_t(rect.y1) - rect.y0;
   if (rect.empty() || std::max(width, height) > max_side) return false;
 
@@ -141,8 +141,15 @@ bool Texture_SW::InitImage(const RectI& rect, const PointI* origin, const Source
   content_ = origin ? Content::ReferencedAtOffset : Content::Referenced;
   setup_valid = false;
 
-  sampler_.texels = *texel_rows(origin ? image : image.starting_at({rect.x0, rect.y0}));
-  if (origin) sampler_.image_origin = *origin;
+  sampler_.texels = origin ? texel_rows(image) : texel_rows(image.starting_at({rect.x0, rect.y0}));
+  if (origin) {
+    sampler_.image_origin = *origin;
+    const int size = GetSizeOfPixelInBytes(image.format_of_pixels().type);
+    lent_ = {sampler_.texels.row(rect.y0) + ptrdiff_t{rect.x0} * size,
+             image.stride,
+             size,
+             {rect.x0 - origin->x, rect.y0 - origin->y, rect.x1 - origin->x, rect.y1 - origin->y}};
+  }
   return true;
 }
 

@@ -61,10 +61,12 @@ class Texture_SW : public Texture {
   // The distance at which the ramp starts. False unless this is a gradient.
   bool SetGradientFocus(const float* focus);
 
-  // Samples by `user_matrix`, unless a valid set-up stands.
-  SourceUnit GetFetchFunctions() {
+  // Samples by `user_matrix`, unless a valid set-up stands. Many textures may share `kept_taps`.
+  SourceUnit GetFetchFunctions(sampling::KeptTaps& kept_taps) {
+    sampler_.kept_taps = &kept_taps;
     if (!setup_valid) PrepareSampling(user_matrix);
-    return {&sampler_, fetch_span_, pixel_format, false, sampler_.steps};
+    return {&sampler_, fetch_span_,    pixel_format,
+            false,     sampler_.steps, lends() ? &lent_ : nullptr};
   }
 
   // Sets sampling up so that the points show the coordinates `uv`, taken through `user_matrix`.
@@ -92,6 +94,10 @@ class Texture_SW : public Texture {
   bool InitGradient(GradientMode mode, const float* focus, const void* ramp);
   static bool valid_size(PointI size);
   void take_size(PointI size);
+  bool lends() const {
+    return content_ == Content::ReferencedAtOffset &&
+           sampler_.texels.form == sampling::TexelForm::Direct && !pixel_format.single_colorant();
+  }
   bool accepts(const SourceImage& image) const;
   bool AllocateStorage(PointI size);
   void fill_guards();
@@ -114,6 +120,7 @@ class Texture_SW : public Texture {
   bool border_opaque_ = false;
 
   sampling::Sampler sampler_;
+  LentImage lent_{};
   SpanFetchFn fetch_span_ = nullptr;
 };
 

@@ -6,9 +6,9 @@
 #include <array>
 #include <cmath>
 
-#include "framebuffer/byte_blocks.h"
 #include "framebuffer/effects/channel_floats.h"
 #include "framebuffer/effects/size_checks.h"
+#include "platform/byte_blocks.h"
 
 namespace {
 

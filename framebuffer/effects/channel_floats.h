@@ -30,12 +30,7 @@ inline ChannelFloats for_all_channels(F32x4 v) {
   return {splat(v[0]), splat(v[1]), splat(v[2]), splat(v[3])};
 }
 
-// Saturates at 0 and 255.
-inline U8x16 narrow_to_bytes(I32x4 a, I32x4 b, I32x4 c, I32x4 d) {
-  return narrow(U16x8(_mm_packs_epi32(bits(a), bits(b))), U16x8(_mm_packs_epi32(bits(c), bits(d))));
-}
-
-// Saturates likewise, as long as the values fit an int.
+// Saturates at 0 and 255, as long as the values fit an int.
 inline U8x16 round_to_bytes(const ChannelFloats& v) {
   return narrow_to_bytes(round_to_int(v.a), round_to_int(v.b), round_to_int(v.c),
                          round_to_int(v.d));

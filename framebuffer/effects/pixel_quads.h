@@ -32,12 +32,10 @@ struct ScatteredQuad {
 
   size_t column(int pixel) const { return columns[pixel]; }
   U32x4 read(const uint8_t* row) const {
-    const auto word = [&](int pixel) { return load<uint32_t>(row + column(pixel) * pixel_size); };
-    return U32x4{word(0), word(1), word(2), word(3)};
+    return gather<U32x4>([&](int pixel) { return row + column(pixel) * pixel_size; });
   }
   void write(uint8_t* row, U32x4 words) const {
-#pragma GCC unroll 4
-    for (int pixel = 0; pixel < 4; ++pixel) store(row + column(pixel) * pixel_size, words[pixel]);
+    scatter([&](int pixel) { return row + column(pixel) * pixel_size; }, words);
   }
 };
 

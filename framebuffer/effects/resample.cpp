@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <array>
 
-#include "framebuffer/byte_blocks.h"
 #include "framebuffer/effects/channel_floats.h"
 #include "framebuffer/effects/pixel_quads.h"
 #include "framebuffer/effects/size_checks.h"
+#include "platform/byte_blocks.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 // The third stage: paint meets the pixels that are there.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "include/rasterizer_types/modes.h"
@@ -10,28 +11,59 @@
 // What a blend needs to know besides pixels.
 struct BlendContext {
   int colorants = 3;
-  uint32_t channel_mask = 0;  // The colorants that overprinting knocks out.
+  uint32_t channel_mask = 0;        // The colorants that overprinting knocks out.
+  float opacity = 1;                // Of a layer, from 0 to 1.
+  const AnyPixel* color = nullptr;  // What a masked blend paints.
   LinearPaintCache linear_cache = {};
 };
 
 // Blends into count > 0 stored pixels, and touches no byte beside them or beside the paint.
 using BlendFn = void (*)(BlendContext& context, void* dst, const void* paint, int count);
 
-struct Blend {
-  BlendFn solid = nullptr;  // The paint is one AnyPixel.
-  BlendFn row = nullptr;    // The paint is count pixels, apart from the destination.
+// The same for several rows, which are too short to be worth a call each: a glyph's or an icon's.
+struct BlendRows {
+  uint8_t* dst;
+  const uint8_t* paint;
+  ptrdiff_t dst_stride, paint_stride;
+  int width, height;
+};
+using BlendRowsFn = void (*)(BlendContext& context, const BlendRows& rows);
+
+struct BlendForm {
+  BlendFn run = nullptr;
+  BlendRowsFn rows = nullptr;  // May be lacking.
 };
 
-// Both null for `none` and for an operation that the kind lacks.
-Blend blend_for(PixelKind kind, BlendOp op);
+template <BlendFn run>
+[[gnu::flatten]] void blend_each_row(BlendContext& __restrict context, const BlendRows& rows) {
+  const auto [dst, paint, dst_stride, paint_stride, width, height] = rows;
+  for (int y = 0; y < height; ++y)
+    run(context, dst + y * dst_stride, paint + y * paint_stride, width);
+}
 
-// Blends count > 0 stored pixels of a layer into as many others, at an opacity from 0 to 1. The
-// rows are the same or lie apart.
-using LayerBlendFn = void (*)(int colorants, void* dst, const void* src, int count, float opacity);
+template <BlendFn run>
+constexpr BlendForm with_rows = {run, blend_each_row<run>};
+
+// One operation, in a form for each thing that `paint` can point to. All give the same pixels.
+struct Blend {
+  BlendFn solid = nullptr;  // One AnyPixel.
+  BlendFn row = nullptr;    // count pixels of paint, apart from the destination.
+
+  // An operation may lack these. Each saves the making of a row of paint.
+  BlendForm stored{};  // count pixels as the framebuffer stores them, likewise apart.
+  BlendForm masked{};  // count bytes of coverage, which scale the context's colour.
+
+  // Paint scaled to nothing leaves no trace, and blending it costs less than going round it.
+  bool bridges_gaps = false;
+};
+
+// All null for `none` and for an operation that the layout lacks.
+Blend blend_for(PixelLayout layout, BlendOp op);
+
+// For the operations up to vivid_light. The paint is count stored pixels of a layer, at the
+// context's opacity. They are the destination itself or lie apart from it.
+BlendFn layer_blend_for(PixelKind kind, BlendOp form);
 
 // For the layer blends that take their opacity in 16.16 fixed point.
 constexpr int full_opacity = 1 << 16;
 constexpr int fixed_opacity(float opacity) { return int(opacity * full_opacity + 0.5f); }
-
-// For the operations up to vivid_light.
-LayerBlendFn layer_blend_for(PixelKind kind, BlendOp form);

@@ -13,10 +13,12 @@ constexpr int batch_capacity = 256;
 // blended once.
 class SpanBatch {
  public:
-  // For shapes with a few spans in each sample row.
-  explicit SpanBatch(const ScanTarget& target) : SpanBatch(target, own_room_, batch_capacity) {}
-  // There must be room for more than the spans of any pixel row.
-  SpanBatch(const ScanTarget& target, Span* room, size_t capacity)
+  // Enough for shapes with a few spans in each sample row.
+  using Room = Span[batch_capacity];
+
+  // There must be room for more than the spans of any pixel row. It is kept outside, so that the
+  // batch itself can live in registers.
+  SpanBatch(const ScanTarget& target, Span* room, size_t capacity = batch_capacity)
       : target_(target), first_(room), next_(room), end_(room + capacity) {}
   SpanBatch(const SpanBatch&) = delete;
   SpanBatch& operator=(const SpanBatch&) = delete;
@@ -43,7 +45,6 @@ class SpanBatch {
 
   const ScanTarget& target_;
   Span *first_, *next_, *end_;
-  Span own_room_[batch_capacity];
 };
 
 class PointBatch {

@@ -88,7 +88,8 @@ Disc inner_disc(const ScanTarget& target, const Circle& circle) {
 }
 
 void fill(const ScanTarget& target, const Disc disc) {
-  SpanBatch batch(target);
+  SpanBatch::Room room;
+  SpanBatch batch(target, room);
   for (int row = disc.first_row; row < disc.end_row; ++row) {
     const Span span = disc.span(row);
     PushSpan(batch, target.clip, span.x0, span.x1, row);
@@ -129,7 +130,8 @@ void FillRing(const ScanTarget& target, const Circle& circle) {
   if (!(circle.inner_radius > 0)) return FillDisc(target, circle);
 
   const Disc outer = outer_disc(target, circle), inner = inner_disc(target, circle);
-  SpanBatch batch(target);
+  SpanBatch::Room room;
+  SpanBatch batch(target, room);
   for (int row = outer.first_row; row < outer.end_row; ++row) {
     Span span = outer.span(row);
     const Span hole = row >= inner.first_row && row < inner.end_row ? inner.span(row) : Span{};

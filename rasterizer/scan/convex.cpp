@@ -65,7 +65,8 @@ void ScanConvexPolygon(const ScanTarget& target, const PointD* device, size_t co
   const int end_row = row_at(box.y1, clip);
   Chain forwards(device, count, top, true), backwards(device, count, top, false);
   Edge one{0, 0, row}, other = one;
-  SpanBatch batch(target);
+  SpanBatch::Room room;
+  SpanBatch batch(target, room);
   while (row < end_row) {
     if (one.end_row == row) one = forwards.edge_from(row, clip);
     if (other.end_row == row) other = backwards.edge_from(row, clip);
@@ -88,11 +89,29 @@ void FillRectangle(const ScanTarget& target, const Affine& to_device, const Rect
   if (!is_number(p) || !is_number(q)) return;
 
   const RectI& clip = target.clip;
-  const int end_row = row_at(std::max(p.y, q.y), clip);
-  const auto upright = [&](double x) {
-    return Edge{to_fixed(std::min<double>(std::max<double>(x, clip.x0), clip.x1)), 0, end_row};
+  const auto visible = [&](double x) {
+    return to_fixed(std::min<double>(std::max<double>(x, clip.x0), clip.x1));
   };
-  Edge one = upright(p.x), other = upright(q.x);
-  SpanBatch batch(target);
-  fill_between(target, batch, one, other, row_at(std::min(p.y, q.y), clip), end_row);
+  const Fixed left = visible(std::min(p.x, q.x)), right = visible(std::max(p.x, q.x));
+  const int first_row = row_at(std::min(p.y, q.y), clip),
+            end_row = row_at(std::max(p.y, q.y), clip);
+  if (first_row >= end_row) return;
+
+  const uint32_t* const offsets = target.sample_offsets;
+  const int n = target.sub_scanlines;
+  RectI box{column_at(left, offsets[first_row]), first_row, column_at(right, offsets[first_row]),
+            end_row};
+  // Whole pixels need no spans.
+  if (n == 1 || (uint32_t(left | right) == 0 && first_row % n == 0 && end_row % n == 0)) {
+    if (n > 1) box.y0 /= n, box.y1 /= n;
+    if (!box.empty()) target.sink.draw_rect(box);
+    return;
+  }
+
+  SpanBatch::Room room;
+  SpanBatch batch(target, room);
+  for (int row = first_row; row < end_row; ++row) {
+    const Span span{column_at(left, offsets[row]), column_at(right, offsets[row]), row};
+    batch.push(span, span.x0 < span.x1);
+  }
 }

@@ -1,5 +1,5 @@
-// Every side waits as an edge for its first row. In each row the active edges then mark where the
-// winding number changes, and the marks make the spans.
+// Every side waits as an edge for its first row. In each row the active edges then say where the
+// winding number changes, and these places, taken from the left, make the spans.
 #include "rasterizer/scan/path.h"
 
 #include <algorithm>
@@ -11,6 +11,7 @@
 namespace {
 
 constexpr size_t no_edge = SIZE_MAX;
+constexpr int few_edges = 6;
 
 // Never shrinks, so that a fill doesn't pay for the size of the one before.
 template <class T>
@@ -96,7 +97,7 @@ void PathFiller::add_side(const RectI& clip, PointD from, PointD to) {
 
   const int end_row = row_at(to.y, clip);
   for (int row = row_at(from.y, clip); row < end_row; row = waiting_.back().edge.end_row) {
-    waiting_.push_back({{SetupEdge(from, to, row, end_row, clip), winding}, row, no_edge});
+    waiting_.push_back({{SetupEdge(from, to, row, end_row, clip), winding, 0}, row, no_edge});
     first_row_ = std::min(first_row_, row);
     end_row_ = std::max(end_row_, end_row);
   }
@@ -116,40 +117,75 @@ void PathFiller::prepare_scan(const ScanTarget& target) {
   }
 }
 
+// These two call cross(column, change of the winding number) from left to right, once for each
+// column that edges cross.
+
+// The edges keep their order from row to row, so there is seldom anything to move.
+template <class Cross>
+void PathFiller::cross_by_sorting(PathEdge* first, PathEdge* last, Cross cross) {
+  for (PathEdge* edge = first; edge != last; ++edge) {
+    for (PathEdge* at = edge; at != first && at[-1].column > at->column; --at)
+      std::swap(at[-1], *at);
+  }
+  for (int change = 0; first != last; ++first) {
+    change += first->winding;
+    if (first + 1 == last || first[1].column != first->column)
+      cross(first->column, std::exchange(change, 0));
+  }
+}
+
+// The same work however many edges begin or pass each other.
+template <class Cross>
+void PathFiller::cross_by_marking(const PathEdge* first, const PathEdge* last, Cross cross) {
+  int* const winding_steps = winding_steps_.data();
+  uint64_t* const crossed = crossed_.data();
+  unsigned left = first->column, right = left;
+  for (; first != last; ++first) {
+    const unsigned column = first->column;
+    winding_steps[column] += first->winding;
+    crossed[column / 64] |= uint64_t{1} << column % 64;
+    left = std::min(left, column);
+    right = std::max(right, column);
+  }
+  for (unsigned word = left / 64; word <= right / 64; ++word) {
+    for (uint64_t marks = std::exchange(crossed[word], 0); marks; marks &= marks - 1) {
+      const int column = word * 64 + __builtin_ctzll(marks);
+      cross(column, std::exchange(winding_steps[column], 0));
+    }
+  }
+}
+
 // A sample is inside where its winding number has a bit of the mask.
 void PathFiller::scan(const ScanTarget& target, int rule_mask) {
   const RectI clip = target.clip;
   SpanBatch batch(target, spans_.data(), spans_.size());
-  PathEdge* active_end = active_.data();
+  PathEdge *const active = active_.data(), *active_end = active;
+
   for (int row = first_row_; row < end_row_; ++row) {
     for (size_t i = first_waiting_[row - first_row_]; i != no_edge; i = waiting_[i].next) {
       *active_end++ = waiting_[i].edge;
     }
 
     const uint32_t offset = target.sample_offsets[row];
-    unsigned left = clip.x1, right = clip.x0;
-    for (PathEdge* edge = active_.data(); edge != active_end;) {
-      const unsigned column = std::min(std::max(edge->step(offset), clip.x0), clip.x1);
-      winding_steps_[column] += edge->winding;
-      crossed_[column / 64] |= uint64_t{1} << column % 64;
-      left = std::min(left, column);
-      right = std::max(right, column);
-      if (edge->end_row == row + 1) {
-        *edge = *--active_end;
-      } else {
-        ++edge;
-      }
+    const auto ends = [=](const PathEdge& edge) { return edge.end_row == row + 1; };
+    bool some_end = false;
+    for (PathEdge* edge = active; edge != active_end; ++edge) {
+      edge->column = std::min(std::max(edge->step(offset), clip.x0), clip.x1);
+      some_end |= ends(*edge);
     }
 
     int winding = 0, span_start = 0;
-    for (unsigned word = left / 64; word <= right / 64; ++word) {
-      for (uint64_t marks = std::exchange(crossed_[word], 0); marks; marks &= marks - 1) {
-        const int column = word * 64 + __builtin_ctzll(marks);
-        const bool was_inside = winding & rule_mask;
-        winding += std::exchange(winding_steps_[column], 0);
-        batch.push({span_start, column, row}, was_inside & !(winding & rule_mask));
-        span_start = was_inside ? span_start : column;
-      }
+    const auto cross = [&](int column, int change) {
+      const bool was_inside = winding & rule_mask;
+      winding += change;
+      batch.push({span_start, column, row}, was_inside & !(winding & rule_mask));
+      span_start = was_inside ? span_start : column;
+    };
+    if (active_end - active <= few_edges) {
+      cross_by_sorting(active, active_end, cross);
+    } else {
+      cross_by_marking(active, active_end, cross);
     }
+    if (some_end) active_end = std::remove_if(active, active_end, ends);
   }
 }

@@ -24,6 +24,7 @@ class PathFiller {
  private:
   struct PathEdge : Edge {
     int winding;  // 1 downwards, −1 upwards.
+    int column;   // In the current row.
   };
   struct WaitingEdge {
     PathEdge edge;
@@ -36,6 +37,10 @@ class PathFiller {
   void add_figure(const RectI& clip, const Affine& to_device, const PointD* points, uint32_t count);
   void add_side(const RectI& clip, PointD from, PointD to);
   void prepare_scan(const ScanTarget& target);
+  template <class Cross>
+  static void cross_by_sorting(PathEdge* first, PathEdge* last, Cross cross);
+  template <class Cross>
+  void cross_by_marking(const PathEdge* first, const PathEdge* last, Cross cross);
   void scan(const ScanTarget& target, int rule_mask);
 
   bool all_numbers_ = true;

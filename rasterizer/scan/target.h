@@ -15,6 +15,7 @@
 // call, and all records before the drawing function returns.
 struct RecordSink {
   virtual void draw_spans(const Span* spans, int count) = 0;
+  virtual void draw_rect(const RectI& pixels) = 0;  // In place of the spans of whole pixels.
   virtual void draw_points(const PixelPoint* points, int count) = 0;
 
  protected:

@@ -5,6 +5,7 @@
 
 #include "platform/color_conversion.h"
 #include "tests/framebuffer/channel_image.h"
+#include "tests/pipeline/sample_rows.h"
 
 namespace {
 
@@ -24,14 +25,15 @@ int average(const ChannelImage& samples, int n, bool linear_light, int x, int y,
 
 // Beside the rectangle, the destination must keep its noise.
 void expect_averages(ChannelImage samples, int n, bool linear_light, RectI rect) {
-  std::vector<SubScanlineRow> rows(samples.height);
-  for (int y = 0; y < samples.height; ++y) rows[y].pixels = samples.row(y);
+  Samples stored = samples_from(samples.layout, {samples.width, samples.height / n}, n,
+                                [&](int y) { return samples.row(y); });
   ChannelImage image = ChannelImage::noise(samples.layout, samples.width, samples.height / n);
   const ChannelImage want = image.alike([&](int x, int y, int c) {
     const bool inside = x >= rect.x0 && x < rect.x1 && y >= rect.y0 && y < rect.y1;
     return inside ? average(samples, n, linear_light, x, y, c) : image.at(x, y, c);
   });
-  resolve_rect(image.view(), {samples.layout, rows.data(), samples.width, n}, rect, linear_light);
+  resolve_rect(image.view(), {samples.layout, &stored, nullptr, samples.width, n}, rect,
+               linear_light ? Average::Light : Average::Values);
   EXPECT_TRUE(same_channels(image, want)) << n << " samples";
 }
 

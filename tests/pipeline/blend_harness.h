@@ -73,13 +73,22 @@ inline Pairs random_pairs(PixelLayout layout, int count, bool premultiplied = fa
     pair = {random_pixel(layout, premultiplied, random),
             random_pixel(layout, premultiplied, random)};
   }
+  // Stretches that are opaque or clear, but for a few pixels, as images have them.
+  for (int i = 0; i < count; ++i) {
+    if (random() % 40 == 0) continue;
+    const int stretch = i / 50 % 12;
+    if (stretch == 1) pairs[i].source.back() = maximum(layout);
+    if (stretch == 3) pairs[i].source = Pixel(layout.channels(), 0);
+    if (stretch == 3 && !premultiplied && random() % 40 == 0) pairs[i].source[0] = 1;
+    if (stretch == 5) pairs[i].destination.back() = maximum(layout);
+  }
   return pairs;
 }
 
 constexpr int longest_run = 40;
 constexpr int pairs_for_all_runs = longest_run * (longest_run + 1) / 2;
 
-enum class Source { Solid, PaintRow, LayerRow };
+enum class Source { Solid, PaintRow, StoredRow };
 using RunFn = std::function<void(void* dst, const void* source, int count)>;
 
 // Blends the pairs as one run; a solid run takes its paint from the first. Guard bytes on both
@@ -95,7 +104,7 @@ inline testing::AssertionResult run_matches(PixelLayout layout, Source from, con
   std::vector<uint8_t> source(solid ? sizeof(AnyPixel) : count * size, 0x5A);
   for (int i = 0; i < count; ++i) {
     pack(layout, Form::Stored, pairs[i].destination, &dst[guard + i * size]);
-    pack(layout, from == Source::LayerRow ? Form::Stored : Form::Paint, source_of(i),
+    pack(layout, from == Source::StoredRow ? Form::Stored : Form::Paint, source_of(i),
          &source[solid ? 0 : i * size]);
   }
   blend(&dst[guard], source.data(), count);
@@ -147,24 +156,24 @@ inline testing::AssertionResult blend_matches(PixelLayout layout, Blend blend,
     return runs_match(layout, from, run, reference, pairs);
   };
   auto result = matches(Source::PaintRow, blend.row);
+  if (result && blend.stored.run) result = matches(Source::StoredRow, blend.stored.run);
   return result ? matches(Source::Solid, blend.solid) : result;
 }
 
-inline testing::AssertionResult layer_blend_matches(PixelLayout layout, LayerBlendFn blend,
+inline testing::AssertionResult layer_blend_matches(PixelLayout layout, BlendFn blend,
                                                     float opacity, const Reference& reference,
                                                     const Pairs& pairs) {
   if (!blend) return testing::AssertionFailure() << "no such blend";
-  const auto run = [&](void* dst, const void* src, int n) {
-    blend(layout.colorants, dst, src, n, opacity);
-  };
-  auto result = runs_match(layout, Source::LayerRow, run, reference, pairs);
+  BlendContext context{layout.colorants, 0, opacity};
+  const auto run = [&](void* dst, const void* src, int n) { blend(context, dst, src, n); };
+  auto result = runs_match(layout, Source::StoredRow, run, reference, pairs);
   if (!result) return result;
 
   // A layer may be composed onto itself.
   const auto in_place = [&](void* dst, const void*, int n) { run(dst, dst, n); };
   const auto onto_itself = [&](const Pixel&, const Pixel& d) { return reference(d, d); };
   const Pairs some(pairs.begin(), pairs.begin() + std::min<int>(pairs.size(), pairs_for_all_runs));
-  return runs_match(layout, Source::LayerRow, in_place, onto_itself, some);
+  return runs_match(layout, Source::StoredRow, in_place, onto_itself, some);
 }
 
 }  // namespace blend_harness

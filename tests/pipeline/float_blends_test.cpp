@@ -68,7 +68,7 @@ TEST(FloatBlends, LayersKeepTheirOrderOfSteps) {
     const Pairs many = test_pairs(layout), few = random_pairs(layout, 200);
     for_each_operation(layout, [&](BlendOp op) {
       if (!has_layer_blend(layout, op)) return;
-      const LayerBlendFn blend = float_layer_blend_for(layout.kind, op);
+      const BlendFn blend = float_layer_blend_for(layout.kind, op);
       for (float opacity : {0.7f, 1.0f, 0.5f, 0.003f, 1e-42f, 0.0f}) {
         EXPECT_TRUE(layer_blend_matches(layout, blend, opacity, Blender{layout, op, true, opacity},
                                         opacity == 0.7f ? many : few))
@@ -95,14 +95,10 @@ Pixel blended(PixelLayout layout, BlendOp op, const PixelPair& pair, std::option
   AnyPixel source, destination;
   pack(layout, layer ? Form::Stored : Form::Paint, pair.source, source.bytes);
   pack(layout, Form::Stored, pair.destination, destination.bytes);
-  if (layer) {
-    float_layer_blend_for(layout.kind, op)(layout.colorants, &destination, &source, 1,
-                                           opacity.value_or(1));
-  } else {
-    BlendContext context;
-    context.colorants = layout.colorants;
-    float_blend_for(layout.kind, op).solid(context, &destination, &source, 1);
-  }
+  BlendContext context{layout.colorants, 0, opacity.value_or(1)};
+  const BlendFn blend =
+      layer ? float_layer_blend_for(layout.kind, op) : float_blend_for(layout.kind, op).solid;
+  blend(context, &destination, &source, 1);
   return unpack(layout, Form::Stored, destination.bytes);
 }
 

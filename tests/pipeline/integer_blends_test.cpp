@@ -48,7 +48,7 @@ testing::AssertionResult matches_reference(PixelLayout layout, Op op, const Pair
     }
     return result;
   };
-  return blend_matches(layout, integer_blend_for(layout.kind, op), reference, pairs, channel_mask)
+  return blend_matches(layout, integer_blend_for(layout, op), reference, pairs, channel_mask)
          << "; " << name(layout, op);
 }
 
@@ -80,6 +80,15 @@ TEST(IntegerBlends, MatchTheReferenceAtAllCombinationsOfCriticalValues) {
                        pixel(values[i / 10 % 10], values[i % 10])});
     }
     for (Op op : operations_of(layout)) EXPECT_TRUE(matches_reference(layout, op, pairs));
+  }
+}
+
+// One colour is blended by a rounded factor, which must serve every alpha and every destination.
+TEST(IntegerBlends, SourceOverOfOneColorIsExactForAllBytes) {
+  for (int a = 0; a < 256; ++a) {
+    Pairs pairs;
+    for (int d = 0; d < 256; ++d) pairs.push_back({{0, a / 2, 255, a}, {d, d, d, d}});
+    ASSERT_TRUE(matches_reference(rgb8, Op::source_over, pairs));
   }
 }
 
@@ -131,7 +140,7 @@ TEST(IntegerBlends, WorkedExamples) {
        {2000, 65535, 0, 0, 9}},
   };
   for (const auto& example : examples) {
-    EXPECT_TRUE(blend_matches(example.layout, integer_blend_for(example.layout.kind, example.op),
+    EXPECT_TRUE(blend_matches(example.layout, integer_blend_for(example.layout, example.op),
                               [&](const Pixel&, const Pixel&) { return example.result; },
                               {{example.paint, example.destination}}))
         << name(example.layout, example.op);
@@ -144,7 +153,7 @@ TEST(IntegerBlends, FillLongRunsAtAnyAlignment) {
     BlendContext context;
     context.colorants = layout.colorants;
     const auto fill = [&](void* dst, const void* paint, int count) {
-      integer_blend_for(layout.kind, Op::copy).solid(context, dst, paint, count);
+      integer_blend_for(layout, Op::copy).solid(context, dst, paint, count);
     };
     for (int count : {96, 97, 191, 192, 193, 1000}) {
       for (int guard = 64; guard < 128; guard += 5 * layout.channel_size()) {
@@ -195,7 +204,7 @@ TEST(Blends, ExistForEveryOperationOfEveryKind) {
     for (Op op = Op::copy; op <= Op::overprint; op = Op(int(op) + 1)) {
       const bool lacking = op == Op::none || (op == Op::overprint && !layout.device_n()) ||
                            (kind == PixelKind::RGB8g && op > Op::exclusion && op < Op::modulate);
-      const Blend blend = blend_for(kind, op);
+      const Blend blend = blend_for(layout, op);
       EXPECT_EQ(!blend.solid, lacking) << name(layout, op);
       EXPECT_EQ(!blend.row, lacking) << name(layout, op);
       EXPECT_EQ(!layer_blend_for(kind, op), op > Op::vivid_light) << name(layout, op);

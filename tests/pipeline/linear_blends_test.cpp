@@ -79,6 +79,11 @@ testing::AssertionResult draws(BlendOp op, const Reference& expected, const Pair
     blend.row(context, dst, paint.data(), count);
   };
   auto result = runs_match(rgb8g, Source::PaintRow, row, expected, pairs);
+  const auto stored = [&](void* dst, const void* bytes, int count) {
+    blend.stored.run(context, dst, bytes, count);
+  };
+  if (result && blend.stored.run)
+    result = runs_match(rgb8g, Source::StoredRow, stored, expected, pairs);
   for (const int drawn_before : {1, 2000}) {  // Without tables and with them.
     const auto solid = [&](void* dst, const void* bytes, int count) {
       const Color_scRGBA16 paint = tables.decode(*static_cast<const Color_sRGBA8*>(bytes));
@@ -270,9 +275,10 @@ TEST(LinearLayers, WorkedExamples) {
   };
   for (const auto& e : examples) {
     const auto run = [&](void* dst, const void* src, int count) {
-      linear_layer_blend_for(e.form)(3, dst, src, count, e.opacity);
+      BlendContext context{3, 0, e.opacity};
+      linear_layer_blend_for(e.form)(context, dst, src, count);
     };
-    EXPECT_TRUE(runs_match(rgb8g, Source::LayerRow, run, always(e.result), {{e.layer, e.stored}}))
+    EXPECT_TRUE(runs_match(rgb8g, Source::StoredRow, run, always(e.result), {{e.layer, e.stored}}))
         << int(e.form);
   }
 }

@@ -10,6 +10,7 @@
 #include "pipeline/blend/linear/blends.h"
 #include "pipeline/pipeline.h"
 #include "platform/color_conversion.h"
+#include "tests/pipeline/sample_rows.h"
 
 namespace pipeline_model {
 
@@ -34,35 +35,66 @@ inline Values unpack(const uint8_t* bytes, int count, int size) {
   return values;
 }
 
-// Each row is a heap block of its own, no longer than promised.
+// Every sample of one or two pixel rows. Each row is a heap block of its own, no longer than
+// promised.
 struct Canvas {
   Canvas(PixelLayout pixel_layout, int columns, int height, int sample_rows)
       : layout(pixel_layout),
         width(columns),
         sub_scanlines(sample_rows),
-        depth(height * sub_scanlines, std::vector<uint16_t>(width + 16)),
-        clip(depth.size(), std::vector<uint8_t>(width + 32)),
+        depth(height * sub_scanlines, std::vector<uint16_t>(width + plane_row_padding)),
+        clip(depth.size(), std::vector<uint8_t>(width + plane_row_padding)),
         pixels(depth.size(), std::vector<uint8_t>(width * layout.pixel_size())) {}
 
   float sample_position(int y) const { return 0.3f - 0.2f * (y % sub_scanlines); }
-
-  Surface surface() {
-    rows.clear();
-    for (int y = 0; y < int(depth.size()); ++y) {
-      rows.push_back({depth[y].data(), clip[y].data(), pixels[y].data(), sample_position(y),
-                      y / sub_scanlines});
-    }
-    return {layout, rows.data(), width, sub_scanlines};
-  }
 
   PixelLayout layout;
   int width, sub_scanlines;
   std::vector<std::vector<uint16_t>> depth;
   std::vector<std::vector<uint8_t>> clip, pixels;
-  std::vector<SubScanlineRow> rows;
 };
 
-// Samples that repeat along the row and shift from row to row. It counts the fetches of each
+// A canvas as the real pipeline sees it. The planes, and pixels of one sample, are the canvas's
+// own.
+class LiveCanvas {
+ public:
+  explicit LiveCanvas(Canvas& canvas) : canvas_(canvas) {
+    const int n = canvas.sub_scanlines, height = int(canvas.pixels.size()) / n;
+    for (int y = 0; y < height * n; ++y) {
+      uint16_t* depth = canvas.depth[y].data();
+      uint8_t* clip = canvas.clip[y].data();
+      rows_.push_back({{depth, depth}, {clip, clip}, canvas.sample_position(y), y / n});
+    }
+    const auto row = [&](int y) { return canvas.pixels[y].data(); };
+    if (n > 1) {
+      samples = samples_from(canvas.layout, {canvas.width, height}, n, row);
+    } else {
+      bitmap_image_array image;
+      image.assign(row(0), canvas.width, height, intptr_t(row(height - 1)) - intptr_t(row(0)));
+      samples.show(image, canvas.layout.pixel_size());
+    }
+  }
+
+  Surface surface() {
+    return {canvas_.layout, &samples, rows_.data(), canvas_.width, canvas_.sub_scanlines};
+  }
+
+  void read_back() {
+    for (int y = 0; y < int(canvas_.pixels.size()); ++y) {
+      read_sample_row(canvas_.pixels[y].data(), samples, canvas_.layout.pixel_size(), canvas_.width,
+                      canvas_.sub_scanlines, y);
+    }
+  }
+
+  Samples samples;
+
+ private:
+  Canvas& canvas_;
+  std::vector<SubScanlineRow> rows_;
+};
+
+// Samples that repeat along the row and shift from row to row, or with where stepping begins. It
+// counts the fetches of each
 // column.
 struct FakeSource {
   SourceUnit unit(PixelFormat format = {}, bool straight = false) {
@@ -76,7 +108,8 @@ struct FakeSource {
     const int size = self.layout.sample_size(), unit = value_size(self.layout);
     const int skipped = self.single ? 3 * unit : 0;
     for (int i = 0; i < count; ++i) {
-      const AnyPixel sample = pack(self.samples[(x + i + 7 * y) % self.samples.size()], unit);
+      const int shift = run.stepped() ? stepped_from + 1 : 7 * y;
+      const AnyPixel sample = pack(self.samples[(x + i + shift) % self.samples.size()], unit);
       std::memcpy(static_cast<uint8_t*>(out) + i * size + skipped, sample.bytes + skipped,
                   size - skipped);
       ++self.fetches.at(x + i);
@@ -189,9 +222,8 @@ struct Model {
     if (linear) paint[3] = times(paint[3], coverage);
     if (!linear && field == CoverageMask) scale(paint, coverage);
 
-    const BlendFn blend = linear
-                              ? rgb8_blend_source_over_linear
-                              : blend_for(canvas.layout.kind, op_for(field, sourced, combines)).row;
+    const BlendFn blend = linear ? rgb8_blend_source_over_linear
+                                 : blend_for(canvas.layout, op_for(field, sourced, combines)).row;
     context.colorants = canvas.layout.colorants;
     context.channel_mask = setup.channel_mask;
     blend(context, &canvas.pixels[y][x * canvas.layout.pixel_size()],

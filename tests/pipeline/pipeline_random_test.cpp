@@ -21,12 +21,18 @@ class Trial {
         model_{canvas_, random_setup(op)} {}
 
   testing::AssertionResult run() {
-    if (!pipeline_.attach(canvas_.surface())) return testing::AssertionFailure() << "no memory";
+    if (!pipeline_.attach(live_.surface())) return testing::AssertionFailure() << "no memory";
     pipeline_.select(model_.setup);
     const std::pair<const char*, void (Trial::*)()> steps[] = {
-        {"spans", &Trial::spans},       {"sloping spans", &Trial::sloping_spans},
-        {"points", &Trial::points},     {"bit mask", &Trial::bit_mask},
-        {"coverage", &Trial::coverage}, {"layer test", &Trial::layer_test}};
+        {"spans", &Trial::spans},
+        {"shape", &Trial::shape},
+        {"sloping spans", &Trial::sloping_spans},
+        {"points", &Trial::points},
+        {"bit mask", &Trial::bit_mask},
+        {"rect", &Trial::rect},
+        {"coverage", &Trial::coverage},
+        {"layer", &Trial::layer},
+        {"second shape", &Trial::shape}};
     for (const auto& [name, step] : steps) {
       (this->*step)();
       if (const char* what = difference())
@@ -61,11 +67,25 @@ class Trial {
   }
 
   Canvas random_canvas() {
-    const int width = below(30) ? 1 + below(70) : 700;
-    Canvas canvas(layout_, width, height, one_of({1, 1, 2, 4}));
+    return random_canvas(below(30) ? 1 + below(70) : 700, one_of({1, 1, 1, 2, 4, 6, 10}));
+  }
+
+  // In stretches, a pixel's samples are equal, and so are their depths and clip bits.
+  Canvas random_canvas(int width, int n) {
+    Canvas canvas(layout_, width, height, n);
     for (auto& row : canvas.depth) fill(row, [&] { return random_depth(); });
     for (auto& row : canvas.clip) fill(row, [&] { return below(256); });
     for (auto& row : canvas.pixels) fill(row, [&] { return one_of({0, 255, below(256)}); });
+    std::vector<bool> equal(height * width);
+    fill(equal, [&] { return below(3); });
+    for (int y = 0; y < height * n; ++y) {
+      for (int x = 0, top = y - y % n, size = layout_.pixel_size(); x < width; ++x) {
+        if (!equal[y / n * width + x]) continue;
+        canvas.depth[y][x] = canvas.depth[top][x];
+        canvas.clip[y][x] = canvas.clip[top][x];
+        std::memmove(&canvas.pixels[y][x * size], &canvas.pixels[top][x * size], size);
+      }
+    }
     return canvas;
   }
 
@@ -93,6 +113,9 @@ class Trial {
     setup.depth_value = uint16_t(random_depth());
     setup.paint_straight = &straight_;
     setup.paint_premultiplied = &premultiplied_;
+    setup.paint_opaque =
+        unpack(premultiplied_.bytes, layout_.channels(), value_size(layout_)).back() ==
+        full(layout_);
     if (layout_.device_n() && below(2)) setup.paint_selector = uint8_t(below(layout_.colorants));
     if (below(2)) setup.source = random_source(sources_[0]);
     if (below(8)) setup.stage1_source = random_source(sources_[1]);
@@ -130,6 +153,31 @@ class Trial {
     const std::vector<Span> list = random_spans();
     pipeline_.draw_spans(list.data(), int(list.size()));
     model_.draw_spans(list.data(), int(list.size()));
+  }
+
+  // In the order of scan conversion: two bands whose sides lean.
+  void shape() {
+    std::vector<Span> list;
+    int sides[4];
+    for (int& x : sides) x = below(canvas_.width + 1);
+    for (int y = below(2); y < height * canvas_.sub_scanlines; ++y) {
+      for (int& x : sides) x = std::clamp(x + one_of({0, 0, 0, 1, -1, 9}), 0, canvas_.width);
+      std::sort(sides, sides + 4);
+      for (int i : {0, 2}) {
+        if (sides[i] < sides[i + 1]) list.push_back({sides[i], sides[i + 1], y});
+      }
+    }
+    pipeline_.draw_spans(list.data(), int(list.size()));
+    model_.draw_spans(list.data(), int(list.size()));
+  }
+
+  void rect() {
+    const RectI area = random_area();
+    pipeline_.draw_rect(area);
+    for (int y = area.y0 * canvas_.sub_scanlines; y < area.y1 * canvas_.sub_scanlines; ++y) {
+      const Span span{area.x0, area.x1, y};
+      model_.draw_spans(&span, 1);
+    }
   }
 
   void sloping_spans() {
@@ -179,22 +227,28 @@ class Trial {
     model_.draw_coverage_mask({area, bytes, stride});
   }
 
-  void layer_test() {
-    const Span span = random_span(below(height * canvas_.sub_scanlines));
-    std::vector<int> passed, expected;
-    for (const Span& run : pipeline_.test_span(span)) {
-      EXPECT_EQ(run.y, span.y);
-      for (int x = run.x0; x < run.x1; ++x) passed.push_back(x);
-    }
-    for (int x = span.x0; x < span.x1; ++x) {
-      if (model_.passes(x, span.y, model_.setup.depth_value, PipelineOutput::Pixels)) {
-        expected.push_back(x);
+  // The layer has as many samples, or one, and lies to the right.
+  void layer() {
+    const int n = canvas_.sub_scanlines, shift = below(9), size = layout_.pixel_size();
+    Canvas layer = random_canvas(canvas_.width + shift, one_of({1, n}));
+    const LiveCanvas live_layer(layer);
+    const BlendOp form = one_of({BlendOp::copy, BlendOp::source_over, BlendOp::difference});
+    BlendContext context{layout_.colorants, 0, one_of({1.0f, 0.6f})};
+    Stroke stroke{{layer_blend_for(layout_.kind, form)}, &context, {}, form == BlendOp::copy};
+    stroke.paint_from(live_layer.samples, {shift, 0});
+    const RectI area = random_area();
+    pipeline_.draw_layer(area, stroke);
+    for (int y = area.y0 * n; y < area.y1 * n; ++y) {
+      for (int x = area.x0; x < area.x1; ++x) {
+        if (!model_.passes(x, y, model_.setup.depth_value, PipelineOutput::Pixels)) continue;
+        stroke.blend.run(context, &model_.canvas.pixels[y][x * size],
+                         &layer.pixels[y * layer.sub_scanlines / n][(x + shift) * size], 1);
       }
     }
-    EXPECT_EQ(passed, expected);
   }
 
   const char* difference() {
+    live_.read_back();
     if (canvas_.depth != model_.canvas.depth) return "depths";
     if (canvas_.clip != model_.canvas.clip) return "clip bits";
     if (canvas_.pixels != model_.canvas.pixels) return "pixels";
@@ -210,6 +264,7 @@ class Trial {
   FakeSource sources_[2];
   std::vector<uint8_t> mask_;
   Canvas canvas_;
+  LiveCanvas live_{canvas_};
   Model model_;
   Pipeline pipeline_;
 };

@@ -13,16 +13,22 @@ using namespace pipeline_model;
 struct Easel {
   explicit Easel(PixelLayout layout, int width = 1, int sub_scanlines = 1)
       : canvas(layout, width, 1, sub_scanlines), source{layout, {}}, stage1{layout, {}} {
-    EXPECT_TRUE(pipeline.attach(canvas.surface()));
     setup.op = BlendOp::copy;
     setup.paint_straight = setup.paint_premultiplied = &color;
   }
 
   void set_color(const Values& values) { color = pack(values, value_size(canvas.layout)); }
 
-  void draw(const std::vector<Span>& spans) {
+  template <class Draw>
+  void with_pipeline(Draw draw) {
+    LiveCanvas live(canvas);
+    ASSERT_TRUE(pipeline.attach(live.surface()));
     pipeline.select(setup);
-    pipeline.draw_spans(spans.data(), int(spans.size()));
+    draw();
+    live.read_back();
+  }
+  void draw(const std::vector<Span>& spans) {
+    with_pipeline([&] { pipeline.draw_spans(spans.data(), int(spans.size())); });
   }
 
   // In DeviceN, as paper values.
@@ -118,8 +124,7 @@ TEST(Pipeline, FadesEachOperationOutWithCoverage) {
     std::copy(c.before.begin(), c.before.end(), easel.canvas.pixels[0].begin());
     easel.set_color(c.color);
     easel.setup.op = c.op;
-    easel.pipeline.select(easel.setup);
-    easel.pipeline.draw_coverage_mask({{0, 0, 1, 1}, &c.coverage, 1});
+    easel.with_pipeline([&] { easel.pipeline.draw_coverage_mask({{0, 0, 1, 1}, &c.coverage, 1}); });
     EXPECT_EQ(easel.first_pixel(), c.after) << int(c.op);
   }
 }
@@ -137,6 +142,34 @@ TEST(Pipeline, FetchesAPixelRowOnceAndSkipsWideGaps) {
   EXPECT_TRUE(fetched(0, 10, 0) && fetched(60, 770, 0) && fetched(823, 900, 0));
 }
 
+// The source shows a sample's column, plus one more than the column from which it was stepped.
+TEST(Pipeline, StepsFromTheStartOfTheSpansOfTheFirstSampleRow) {
+  const auto drawn = [](PixelKind kind, const DepthSlope* slope) {
+    Easel easel({kind, 3}, 10, 2);
+    for (int i = 0; i < 99; ++i) easel.source.samples.push_back({i, 0, 0, 0});
+    easel.setup.source = easel.source.unit();
+    easel.setup.source.steps = true;
+    easel.setup.clip = {1, 0, 1};
+    easel.canvas.clip[0][2] = 1;
+    const Span spans[] = {{2, 5, 0}, {7, 9, 0}, {1, 10, 1}};
+    easel.with_pipeline([&] {
+      slope ? easel.pipeline.draw_interp_spans(spans, 3, *slope)
+            : easel.pipeline.draw_spans(spans, 3);
+    });
+    Values shown;
+    for (const auto& row : easel.canvas.pixels) {
+      for (int x = 0; x < 10; ++x) shown.push_back(row[x * easel.canvas.layout.pixel_size()]);
+    }
+    return shown;
+  };
+  EXPECT_EQ(drawn(PixelKind::RGB8, nullptr), (Values{0, 0, 0, 6, 7, 0, 0, 15, 16, 0,  //
+                                                     0, 1, 5, 6, 7, 5, 6, 15, 16, 9}));
+  const Values unstepped{0, 0, 0, 3, 4, 0, 0, 7, 8, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+  const DepthSlope level{};
+  EXPECT_EQ(drawn(PixelKind::RGB8, &level), unstepped);
+  EXPECT_EQ(drawn(PixelKind::RGB16, nullptr), unstepped);
+}
+
 TEST(Pipeline, SourceMayBeTheRowItIsDrawnInto) {
   Easel easel({PixelKind::RGB8, 3}, 4);
   std::vector<uint8_t>& row = easel.canvas.pixels[0];
@@ -144,7 +177,8 @@ TEST(Pipeline, SourceMayBeTheRowItIsDrawnInto) {
   const auto from_the_left = [](const void* pixels, void* out, const SampleRun& run) {
     std::memcpy(out, static_cast<const uint8_t*>(pixels) + 4 * (run.x - 1), 4 * run.count);
   };
-  easel.setup.source = {row.data(), from_the_left, {}};
+  const LentImage lent{row.data(), 16, 4, {1, 0, 4, 1}};
+  easel.setup.source = {row.data(), from_the_left, {}, false, false, &lent};
   easel.draw({{1, 3, 0}, {3, 4, 0}});
   EXPECT_EQ(row, (std::vector<uint8_t>{1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3}));
 }

@@ -3,6 +3,7 @@
 
 #include <mm_malloc.h>
 
+#include <algorithm>
 #include <functional>
 #include <new>
 
@@ -14,11 +15,21 @@ int allocations_until_failure = -1;  // Negative: none will fail.
 int live_blocks = 0;
 size_t bytes_taken = 0;
 
+// Once the count is set to 0, large blocks are filled with a pattern and listed.
+constexpr size_t large_block = 1 << 20;
+constexpr uint8_t untouched = 0xA5;
+std::pair<const uint8_t*, size_t> watched[16];
+int watched_count = std::size(watched);
+
 void* allocate(size_t size) noexcept {
   if (allocations_until_failure >= 0 && allocations_until_failure-- == 0) return nullptr;
   ++live_blocks;
   bytes_taken += size;
-  return _mm_malloc(std::max<size_t>(size, 1), 64);
+  void* block = _mm_malloc(std::max<size_t>(size, 1), 64);
+  if (block && size >= large_block && watched_count < int(std::size(watched))) {
+    watched[watched_count++] = {static_cast<uint8_t*>(std::memset(block, untouched, size)), size};
+  }
+  return block;
 }
 
 void release(void* block) noexcept {
@@ -143,6 +154,7 @@ class Session {
   }
 
   void draw_layer() {
+    call("own layer", [&] { return r_->DrawPixelSource({1, 0}, {0, 0, 3, 3}, BlendOp::copy, 1); });
     r_->SetPixelSource(layer_.get());
     for (size_t count : {1, 3}) {
       call("effects", [&] { return r_->SetLayerEffects({effects_, count}); });
@@ -172,6 +184,34 @@ TEST(OutOfMemory, IsReportedLeaksNothingAndPasses) {
     EXPECT_EQ(session.memory, undisturbed.memory);
   }
   EXPECT_GT(failing, 40);
+}
+
+TEST(Memory, AntiAliasingTouchesLittleBesidesOneImage) {
+  constexpr int side = 600;
+  std::vector<Pixel_ARGB8> pixels(side * side);
+  const std::unique_ptr<Rasterizer> r(CreateRasterizer());
+  watched_count = 0;
+  ASSERT_TRUE(r->Attach(pixels.data(), {side, side}, at_level(rgb8, 4)));
+  const size_t taken = bytes_taken;
+  r->SetDrawingMode(DrawingMode::ClipMaskMode);
+  r->ResetClipMask(ClipReset::Everything);
+  r->SetDrawingMode(DrawingMode::PaintMode);
+  for (float radius = 100; radius < 300; ++radius) {  // Each frame gives its cells back.
+    r->Clear(&pixels[0]);
+    r->FillCircle({300, 300}, radius);
+  }
+  r->EnableDepth();
+  r->FillCircle({9, 9}, 5);
+  EXPECT_EQ(bytes_taken, taken);
+
+  size_t all = 0, touched = 0;
+  for (int i = std::exchange(watched_count, int(std::size(watched))); i-- > 0;) {
+    const auto [block, size] = watched[i];
+    all += size;
+    touched += size - std::count(block, block + size, untouched);
+  }
+  EXPECT_GT(all, side * side * 70u);
+  EXPECT_LT(touched, side * side * 6u);
 }
 
 TEST(Memory, DeepClipsSaveALargeRegionOnce) {

@@ -65,8 +65,7 @@ struct ReferenceSampler {
   Values texels, border;  // As the caller holds them.
   bool referenced;
 
-  Values row(const Texture_SW& texture, int x0, int y, int count,
-             std::optional<int> from = {}) const {
+  Values row(const Texture_SW& texture, int x0, int y, int count, int from) const {
     const Affine& m = texture.user_matrix;
     const ReferenceAxis u{texture.wrap_u, size.x, m.a, m.b, m.c, referenced};
     const ReferenceAxis v{texture.wrap_v, size.y, m.d, m.e, m.f, referenced};
@@ -78,8 +77,8 @@ struct ReferenceSampler {
     Values samples;
     for (int x = x0; x < x0 + count; ++x) {
       const auto taps = [&](const ReferenceAxis& axis) {
-        return from ? axis.stepped(*from, x, y, texture.mag_filter, shift)
-                    : axis.at(x, y, texture.mag_filter, shift);
+        return from != SampleRun::unstepped ? axis.stepped(from, x, y, texture.mag_filter, shift)
+                                            : axis.at(x, y, texture.mag_filter, shift);
       };
       const auto [left, right, fx] = taps(u);
       const auto [top, bottom, fy] = taps(v);
@@ -120,10 +119,10 @@ void expect_as_reference(Texture_SW& texture, const ReferenceSampler& reference)
       texture.mag_filter = filter;
       const SourceUnit unit =
           mapped(texture, {m.a / w, m.b / w, m.c / w, m.d / h, m.e / h, m.f / h});
-      const std::optional<int> from = unit.steps ? std::optional(-21) : std::nullopt;
-      const SampleRun runs[] = {{-21, 2, 133},  {0, 0, 1},           {5, 7, 6},
-                                {-3, -1, 9},    {-21, 2, 133, from}, {-10, 3, 150, from},
-                                {4, 5, 3, from}};
+      const int from = unit.steps ? -21 : SampleRun::unstepped;
+      const SampleRun runs[] = {{-21, 2, 133},       {0, 0, 1},           {5, 7, 6},
+                                {-3, -1, 9},         {-21, 2, 133, from}, {-21, 3, 133, from},
+                                {-10, 3, 270, from}, {4, 5, 3, from}};
       for (const auto& [x, y, count, start] : runs)
         ASSERT_EQ(reference.kind.fetch(unit, x, y, count, start),
                   reference.row(texture, x, y, count, start))
@@ -279,10 +278,10 @@ TEST(TextureSampling, ATriangleIsMappedBeforeTheTextureMatrix) {
   const float uv[] = {0, 0, 0, 1, 2, 0};
   texture->SetTriangleMapping(points, uv);
   texture->SetTriangleMapping(line, uv);
-  EXPECT_EQ(argb8.fetch(texture->GetFetchFunctions(), 10, 20, 4), greys({2, 2, 4, 4}));
-  EXPECT_EQ(argb8.fetch(texture->GetFetchFunctions(), 10, 23, 4), greys({1, 1, 3, 3}));
+  EXPECT_EQ(argb8.fetch(unit_of(*texture), 10, 20, 4), greys({2, 2, 4, 4}));
+  EXPECT_EQ(argb8.fetch(unit_of(*texture), 10, 23, 4), greys({1, 1, 3, 3}));
   texture->setup_valid = false;
-  EXPECT_EQ(argb8.fetch(texture->GetFetchFunctions(), 0, 0, 2), greys({4, 3}));
+  EXPECT_EQ(argb8.fetch(unit_of(*texture), 0, 0, 2), greys({4, 3}));
 }
 
 // Whatever lies beside the texels has another colour, or is not there for a sanitizer.
@@ -309,7 +308,7 @@ TEST(TextureSampling, SenselessMatricesStayInsideTheTexels) {
       const Affine matrix = round % 8 ? Affine{any(), any(), any(), any(), any(), any()}
                                       : Affine{1e-12, 0, any(), 0, 1e-12, any()};
       const SourceUnit unit = mapped(*texture, matrix);
-      const auto from = unit.steps && random() % 2 ? std::optional(0) : std::nullopt;
+      const int from = unit.steps && random() % 2 ? 0 : SampleRun::unstepped;
       ASSERT_EQ(argb8.fetch(unit, random() % 99, random() % 99, 17, from), Values(68, 77));
     }
   }

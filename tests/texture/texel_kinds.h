@@ -53,7 +53,7 @@ struct Kind {
 
   // The channels that count, of `count` samples fetched into a buffer of just that size.
   Values fetch(const SourceUnit& unit, int x, int y, int count,
-               std::optional<int> stepped_from = {}) const {
+               int stepped_from = SampleRun::unstepped) const {
     const int width = inks ? 5 : 4;
     Bytes samples(count * width * sample_bytes, 0xA5);
     unit.fetch_span(unit.source, samples.data(), {x, y, count, stepped_from});
@@ -90,10 +90,16 @@ inline std::unique_ptr<Texture_SW> make_texture(const Kind& kind, PointI size, c
   return texture;
 }
 
+// All textures share their kept taps, as a rasterizer's do.
+inline SourceUnit unit_of(Texture_SW& texture) {
+  static sampling::KeptTaps kept_taps;
+  return texture.GetFetchFunctions(kept_taps);
+}
+
 inline SourceUnit mapped(Texture_SW& texture, const Affine& matrix) {
   texture.user_matrix = matrix;
   texture.setup_valid = false;
-  return texture.GetFetchFunctions();
+  return unit_of(texture);
 }
 
 // Four-channel texels with the same value in every channel.

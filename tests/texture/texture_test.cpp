@@ -38,13 +38,13 @@ TEST(Texture, WhatWasNeverUploadedIsTransparent) {
     texture->mag_filter = TextureFilter::Nearest;
     texture->wrap_u = WrapMode::Border;
     Values expected(5 * kind.channels);
-    EXPECT_EQ(kind.fetch(texture->GetFetchFunctions(), 0, 0, 5), expected);
+    EXPECT_EQ(kind.fetch(unit_of(*texture), 0, 0, 5), expected);
     EXPECT_FALSE(texture->GetImage(nullptr, 0));
 
     const Values texel(kind.channels, kind.caller_max());
     ASSERT_TRUE(upload(*texture, kind, {1, 0}, {1, 1}, texel));
     std::copy_n(kind.stored(texel).begin(), kind.channels, &expected[kind.channels]);
-    EXPECT_EQ(kind.fetch(texture->GetFetchFunctions(), 0, 0, 5), expected);
+    EXPECT_EQ(kind.fetch(unit_of(*texture), 0, 0, 5), expected);
     EXPECT_EQ(texture->mag_filter, TextureFilter::Nearest);
     EXPECT_FALSE(texture->draws_opaque());
   }
@@ -110,7 +110,7 @@ TEST(Texture, AnotherSizeStartsAfresh) {
   ASSERT_TRUE(texture->SetSize({8192, 2}));
   EXPECT_EQ(texture->max_level, 13);
   EXPECT_EQ(texture->mag_filter, TextureFilter::Bilinear);
-  EXPECT_EQ(argb8.fetch(texture->GetFetchFunctions(), 0, 0, 1), greys({0}));
+  EXPECT_EQ(argb8.fetch(unit_of(*texture), 0, 0, 1), greys({0}));
   upload(*texture, argb8, {}, {8192, 2}, Values(8192 * 2 * 4, 99));
   EXPECT_EQ(read_level(*texture, argb8, 13, {1, 1}), greys({99}));
 }
@@ -176,7 +176,7 @@ TEST(TextureMipLevels, TheFootprintChoosesTheLevelAndUploadsRenewIt) {
        {std::pair{0.1, 0}, {1.41, 0}, {1.42, 20}, {2.82, 20}, {2.83, 85}, {1e9, 85}})
     EXPECT_EQ(first_texel(step), expected) << step;
   upload(*texture, argb8, {}, {1, 1}, greys({40}));
-  EXPECT_EQ(argb8.fetch(texture->GetFetchFunctions(), 0, 0, 1)[0], 95);
+  EXPECT_EQ(argb8.fetch(unit_of(*texture), 0, 0, 1)[0], 95);
   texture->max_level = 1;
   texture->min_filter = TextureFilter::Bilinear;
   EXPECT_EQ(first_texel(4), 95);  // Between the two texels of level 1.
@@ -211,7 +211,7 @@ TEST(Gradient, RampsAreLookedUpByDistance) {
             expected.push_back((c0 * 1024 + 512 + (c1 - c0) * (i % 1024)) >> 10);
           }
         }
-        ASSERT_EQ(kind.fetch(texture->GetFetchFunctions(), 0, 3, 170), expected) << int(kind.type);
+        ASSERT_EQ(kind.fetch(unit_of(*texture), 0, 3, 170), expected) << int(kind.type);
       }
     }
 }

@@ -3,6 +3,7 @@
 
 #include "pipeline/blend/float/kernel.h"
 #include "pipeline/blend/float/table.h"
+#include "pipeline/blend/short_cuts.h"
 
 namespace {
 
@@ -15,9 +16,9 @@ template <class Use, BlendOp op>
   blend_run<Use, op>(colorants, dst, solid, count);
 }
 
-template <class Use, BlendOp op>
+template <class Use, BlendOp op, bool stored = false>
 [[gnu::flatten]] void blend_row(BlendContext& context, void* dst, const void* paint, int count) {
-  const Row<Use, false> row{static_cast<const typename Use::Channel*>(paint)};
+  const Row<Use, stored> row{static_cast<const typename Use::Channel*>(paint)};
   blend_run<Use, op>(context.colorants, dst, row, count);
 }
 
@@ -27,10 +28,16 @@ struct Drawing {
     using U = Use<kind, false>;
     constexpr bool divides =
         (op >= BlendOp::color_burn && op <= BlendOp::saturation) || op == BlendOp::vivid_light;
-    if constexpr (op != BlendOp::copy && (divides || U::max == 65535)) {
-      return {blend_solid<U, op>, blend_row<U, op>};
-    } else {
+    if constexpr (op == BlendOp::copy || (!divides && U::max == 255)) {
       return {};
+    } else if constexpr (op == BlendOp::source_over) {
+      constexpr BlendFn stored = with_short_cuts<kind, blend_row<U, op, true>>;
+      if constexpr (U::device_n)
+        return {blend_solid<U, op>, blend_row<U, op>, {stored}};
+      else
+        return {blend_solid<U, op>, stored, {stored}, {}, true};
+    } else {
+      return {blend_solid<U, op>, blend_row<U, op>, {U::device_n ? nullptr : blend_row<U, op>}};
     }
   }
 };

@@ -6,4 +6,4 @@
 
 // Nulls for all others.
 Blend float_blend_for(PixelKind kind, BlendOp op);
-LayerBlendFn float_layer_blend_for(PixelKind kind, BlendOp form);
+BlendFn float_layer_blend_for(PixelKind kind, BlendOp form);

@@ -55,12 +55,12 @@ struct QuadAccess {
 
   static FourChannels load_four(const Channel* row, const Quad& quad) {
     if constexpr (bytes) {
-      const U32x4 pixels = gather<U32x4>(row, quad, 0) ^ (flip * 0x01010101u);
+      const U32x4 pixels = load_pixels<U32x4>(row, quad, 0) ^ (flip * 0x01010101u);
       return {I32x4(pixels & 255), I32x4(pixels >> 8 & 255), I32x4(pixels >> 16 & 255),
               I32x4(pixels >> 24)};
     } else {
-      const U32x4 left = U32x4(U16x8(gather<U64x2>(row, quad, 0)) ^ flip);
-      const U32x4 right = U32x4(U16x8(gather<U64x2>(row, quad, 2)) ^ flip);
+      const U32x4 left = U32x4(U16x8(load_pixels<U64x2>(row, quad, 0)) ^ flip);
+      const U32x4 right = U32x4(U16x8(load_pixels<U64x2>(row, quad, 2)) ^ flip);
       const U32x4 low = U32x4(_mm_shuffle_ps(F32x4(left), F32x4(right), 0x88));
       const U32x4 high = U32x4(_mm_shuffle_ps(F32x4(left), F32x4(right), 0xDD));
       return {I32x4(low & 65535), I32x4(low >> 16), I32x4(high & 65535), I32x4(high >> 16)};
@@ -71,12 +71,12 @@ struct QuadAccess {
     if constexpr (bytes) {
       const __m128i planes = bits(narrow(U16x8(packed.even), U16x8(packed.odd)) ^ flip);
       const __m128i pairs = _mm_unpacklo_epi8(planes, _mm_srli_si128(planes, 8));
-      scatter(row, quad, 0, U32x4(_mm_unpacklo_epi16(pairs, _mm_srli_si128(pairs, 8))));
+      store_pixels(row, quad, 0, U32x4(_mm_unpacklo_epi16(pairs, _mm_srli_si128(pairs, 8))));
     } else {
       const __m128i even = bits(as_stored(packed.even)), odd = bits(as_stored(packed.odd));
       const __m128i low = _mm_unpacklo_epi16(even, odd), high = _mm_unpackhi_epi16(even, odd);
-      scatter(row, quad, 0, U64x2(_mm_unpacklo_epi32(low, high)));
-      scatter(row, quad, 2, U64x2(_mm_unpackhi_epi32(low, high)));
+      store_pixels(row, quad, 0, U64x2(_mm_unpacklo_epi32(low, high)));
+      store_pixels(row, quad, 2, U64x2(_mm_unpackhi_epi32(low, high)));
     }
   }
 
@@ -91,22 +91,15 @@ struct QuadAccess {
 
   // A lane holds four channels of one pixel.
   template <class Lanes>
-  static Lanes gather(const Channel* row, const Quad& quad, int first) {
+  static Lanes load_pixels(const Channel* row, const Quad& quad, int first) {
     if (__builtin_expect(quad.contiguous, true)) return load<Lanes>(row + quad.first + 4 * first);
-    const auto pixel = [&](int i) { return row + quad.offset(first + i); };
-    if constexpr (bytes) {
-      return Lanes{load<uint32_t>(pixel(0)), load<uint32_t>(pixel(1)), load<uint32_t>(pixel(2)),
-                   load<uint32_t>(pixel(3))};
-    } else {
-      return Lanes{load<uint64_t>(pixel(0)), load<uint64_t>(pixel(1))};
-    }
+    return gather<Lanes>([&](int i) { return row + quad.offset(first + i); });
   }
 
   template <class Lanes>
-  static void scatter(Channel* row, const Quad& quad, int first, Lanes lanes) {
+  static void store_pixels(Channel* row, const Quad& quad, int first, Lanes lanes) {
     if (__builtin_expect(quad.contiguous, true)) return store(row + quad.first + 4 * first, lanes);
-#pragma GCC unroll 4
-    for (int i = 0; i < (bytes ? 4 : 2); ++i) store(row + quad.offset(first + i), lanes[i]);
+    scatter([&](int i) { return row + quad.offset(first + i); }, lanes);
   }
 };
 

@@ -5,7 +5,7 @@
 
 // In 8 bits every operation that neither divides nor takes roots; in 16 bits copy, and modulate to
 // overprint. Nothing for RGB8g.
-Blend integer_blend_for(PixelKind kind, BlendOp op);
+Blend integer_blend_for(PixelLayout layout, BlendOp op);
 
 // Copy for the same kinds, and source_over for RGB8.
-LayerBlendFn integer_layer_blend_for(PixelKind kind, BlendOp form);
+BlendFn integer_layer_blend_for(PixelKind kind, BlendOp form);

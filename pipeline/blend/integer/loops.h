@@ -20,37 +20,10 @@ using Operation = X (*)(X s, X d, X a, X b, Roles<X> roles);
 template <class V>
 using ChannelOf = std::conditional_t<std::is_same_v<V, U8x16>, uint8_t, uint16_t>;
 
-constexpr int register_size = 16;
-
 // Of a pixel, in bytes.
 template <class V>
 constexpr size_t size_of(int colorants) {
   return (colorants + 1) * sizeof(ChannelOf<V>);
-}
-
-// Touch 4 to 16 bytes and no others, as two words that may overlap. Further lanes load as 0.
-template <class V>
-V load_bytes(const uint8_t* from, int size) {
-  if (size == register_size) return load<V>(from);
-  if (size < 8) {
-    const uint64_t last = load<uint32_t>(from + size - 4);
-    return V(_mm_cvtsi64_si128(load<uint32_t>(from) | last << 8 * (size - 4)));
-  }
-  const __m128i last = _mm_srli_epi64(_mm_loadu_si64(from + size - 8), 8 * (16 - size));
-  return V(_mm_unpacklo_epi64(_mm_loadu_si64(from), last));
-}
-
-template <class V>
-void store_bytes(uint8_t* to, int size, V lanes) {
-  const __m128i v = bits(lanes);
-  if (size == register_size) return store(to, lanes);
-  if (size < 8) {
-    const uint64_t word = _mm_cvtsi128_si64(v);
-    store(to + size - 4, uint32_t(word >> 8 * (size - 4)));
-    return store(to, uint32_t(word));
-  }
-  _mm_storeu_si64(to + size - 8, _mm_slli_epi64(_mm_unpackhi_epi64(v, v), 8 * (16 - size)));
-  _mm_storeu_si64(to, v);  // Second, over the zeros that were shifted in.
 }
 
 inline U16x8 in_all_lanes(uint16_t value) { return U16x8{} + value; }
@@ -104,8 +77,7 @@ struct Packed {
   // Each pixel's alpha in all of its lanes.
   static Operand<V> alphas(V v) {
     if constexpr (pixel_size == 4) {
-      const U16x8 alpha =
-          U16x8(_mm_shufflehi_epi16(_mm_shufflelo_epi16(bits(U16x8(v) >> 8), 0xF5), 0xF5));
+      const U16x8 alpha = spread_odd(U16x8(v) >> 8);
       return interleaved(alpha, alpha);
     } else if constexpr (pixel_size == 8) {
       return spread_alpha(v);
@@ -118,6 +90,20 @@ struct Packed {
     }
   }
 
+  // A byte for each pixel, from the low lanes into all of the pixel's.
+  static Bytes each_pixel(U8x16 bytes) {
+    if constexpr (pixel_size == 4) {
+      const U16x8 twice = interleave_low(widen_low(bytes), widen_low(bytes));
+      const U8x16 pairs = interleave_low(bytes, bytes);
+      return {U8x16(interleave_low(U16x8(pairs), U16x8(pairs))), twice, twice};
+    } else {
+      const uint64_t word = U64x2(bytes)[0], a = word & 255, b = word >> 8 & 255,
+                     c = word >> 16 & 255;
+      constexpr uint64_t five = 0x0101010101;
+      return {U8x16(U64x2{a * five | b * five << 40, b * five >> 24 | c * five << 16})};
+    }
+  }
+
   // Replaces each group of a run with changed(group, its offset, the bytes that may be read there).
   template <class Changed>
   static void update(void* run, int count, Changed changed) {
@@ -125,6 +111,12 @@ struct Packed {
     const auto changed_at = [&](size_t at, int readable) {
       return changed(load_bytes<V>(bytes + at, readable), at, readable);
     };
+    if (__builtin_constant_p(count) && count % pixels == 0) {  // A block: no loop is left of it.
+#pragma GCC unroll 4
+      for (int at = 0; at < count * pixel_size; at += size)
+        store_bytes(bytes + at, size, changed_at(at, size));
+      return;
+    }
     if (count < pixels) {
       return store_bytes(bytes, count * pixel_size, changed_at(0, count * pixel_size));
     }
@@ -139,23 +131,29 @@ struct Packed {
   }
 };
 
-template <class V, Operation<V> operation, int colorants, bool solid>
+// What a loop's paint is: the first three forms of a Blend.
+enum class Paint { Solid, Row, Stored };
+
+template <class V, Operation<V> operation, int colorants, Paint form>
 [[gnu::flatten]] void blend_packed(BlendContext& context, void* dst, const void* paint, int count) {
   using Group = Packed<V, colorants>;
+  constexpr bool solid = form == Paint::Solid;
   const auto from = static_cast<const uint8_t*>(paint);
   const auto roles = roles_of<V>(colorants, context.channel_mask, Group::in_lanes);
   const V color = solid ? Group::repeated(from) : V{};
   Group::update(dst, count, [&](V stored, size_t at, int readable) {
     const V given = solid ? color : load_bytes<V>(from + at, readable);
-    const Operand<V> s{given}, d{Group::flipped(stored)};
+    const Operand<V> s{form == Paint::Stored ? Group::flipped(given) : given},
+        d{Group::flipped(stored)};
     return Group::flipped(V(operation(s, d, Group::alphas(given), Group::alphas(stored), roles)));
   });
 }
 
 // One pass along the run for each register's worth of a pixel. The alphas change in the last.
-template <class V, Operation<V> operation, bool solid>
+template <class V, Operation<V> operation, Paint form>
 [[gnu::flatten]] void blend_sliced(BlendContext& context, void* dst, const void* paint, int count) {
   using Channel = ChannelOf<V>;
+  constexpr bool solid = form == Paint::Solid;
   const int colorants = context.colorants;
   const int alpha_at = colorants * sizeof(Channel), pixel_size = size_of<V>(colorants);
   for (int at = 0, size; at < pixel_size; at += size) {

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "pipeline/blend/short_cuts.h"
 #include "platform/channel.h"
 #include "platform/color_conversion.h"
 #include "platform/lanes.h"
@@ -84,7 +85,7 @@ struct MultiplyAtop : Operation {
 void copy_solid(BlendContext& context, void* dst, const void* paint, int count) {
   AnyPixel pixel;
   store(&pixel, g_ConvertColorValue.encode(load<Color_scRGBA16>(paint)));
-  blend_for(PixelKind::RGB8, BlendOp::copy).solid(context, dst, &pixel, count);
+  blend_for({PixelKind::RGB8}, BlendOp::copy).solid(context, dst, &pixel, count);
 }
 
 void copy_row(BlendContext&, void* dst, const void* paint, int count) {
@@ -111,6 +112,13 @@ void blend_row(BlendContext&, void* dst, const void* paint, int count) {
   auto* pixels = static_cast<Color_sRGBA8*>(dst);
   for (int i = 0; i < count; ++i)
     blend_pixel<Op>(pixels[i], static_cast<const Color_scRGBA16*>(paint)[i]);
+}
+
+void source_over_stored(BlendContext&, void* dst, const void* src, int count) {
+  auto* pixels = static_cast<Color_sRGBA8*>(dst);
+  for (int i = 0; i < count; ++i)
+    blend_pixel<SourceOver>(pixels[i],
+                            g_ConvertColorValue.decode(static_cast<const Color_sRGBA8*>(src)[i]));
 }
 
 // Where colours depend on the destination's alpha, the tables are those of opaque pixels.
@@ -167,8 +175,14 @@ constexpr Blend blend_of = {blend_solid<Op, op>, blend_row<Op>};
 
 Blend linear_blend_for(BlendOp op) {
   switch (op) {
-    case BlendOp::copy: return {copy_solid, copy_row};
-    case BlendOp::source_over: return blend_of<SourceOver, BlendOp::source_over>;
+    case BlendOp::copy:  // Decoding and encoding a stored pixel would give the same bytes back.
+      return {copy_solid, copy_row, blend_for({PixelKind::RGB8}, BlendOp::copy).stored};
+    case BlendOp::source_over:
+      return {blend_solid<SourceOver, BlendOp::source_over>,
+              blend_row<SourceOver>,
+              {with_short_cuts<PixelKind::RGB8g, source_over_stored>},
+              {},
+              true};
     case BlendOp::screen: return blend_of<Screen, BlendOp::screen>;
     case BlendOp::exclusion: return blend_of<Exclusion, BlendOp::exclusion>;
     case BlendOp::modulate: return blend_of<Modulate, BlendOp::modulate>;

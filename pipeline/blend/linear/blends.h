@@ -8,7 +8,7 @@
 Blend linear_blend_for(BlendOp op);
 
 // Between rows of Color_sRGBA8. Null beyond vivid_light.
-LayerBlendFn linear_layer_blend_for(BlendOp form);
+BlendFn linear_layer_blend_for(BlendOp form);
 
 // A row of straight Pixel_ARGB8 paint over premultiplied ones, mixed as light mixes.
 void rgb8_blend_source_over_linear(BlendContext& context, void* dst, const void* paint, int count);

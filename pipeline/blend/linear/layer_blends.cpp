@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "pipeline/blend/linear/blends.h"
+#include "pipeline/blend/short_cuts.h"
 #include "platform/channel.h"
 #include "platform/color_conversion.h"
 #include "platform/enum_range.h"
@@ -117,8 +118,8 @@ inline I32x4 faded(U16x8 values, int opacity) {
   return widen_low(multiply_high(values, factor) + (values * factor >> 15));
 }
 
-void copy_layer(int, void* dst, const void* src, int count, float opacity) {
-  const int factor = fixed_opacity(opacity);
+void copy_layer(BlendContext& context, void* dst, const void* src, int count) {
+  const int factor = fixed_opacity(context.opacity);
   if (factor == full_opacity) {
     std::memmove(dst, src, count * sizeof(Color_sRGBA8));
     return;
@@ -132,8 +133,8 @@ void copy_layer(int, void* dst, const void* src, int count, float opacity) {
 // The new alpha is a + b − a·b in every form, rounded as source_over or as darken rounds it.
 // An encoded byte may well exceed the alpha byte (white at alpha 128 is 188), and isn't cut there.
 template <Form color, Form alpha>
-void blend_layer(int, void* dst, const void* src, int count, float opacity) {
-  const int factor = fixed_opacity(opacity);
+void blend_layer(BlendContext& context, void* dst, const void* src, int count) {
+  const int factor = fixed_opacity(context.opacity);
   for (int i = 0; i < count; ++i) {
     const Color_sRGBA8& from = static_cast<const Color_sRGBA8*>(src)[i];
     Color_sRGBA8& to = static_cast<Color_sRGBA8*>(dst)[i];
@@ -152,7 +153,7 @@ void blend_layer(int, void* dst, const void* src, int count, float opacity) {
 
 }  // namespace
 
-LayerBlendFn linear_layer_blend_for(BlendOp form) {
+BlendFn linear_layer_blend_for(BlendOp form) {
   if (!is_up_to(form, BlendOp::vivid_light)) return nullptr;
   switch (form) {
     case BlendOp::copy: return copy_layer;
@@ -167,6 +168,7 @@ LayerBlendFn linear_layer_blend_for(BlendOp form) {
     case BlendOp::color_burn: return blend_layer<color_burn, darken>;
     case BlendOp::color_dodge: return blend_layer<color_dodge, darken>;
     case BlendOp::soft_light: return blend_layer<soft_light, darken>;
-    default: return blend_layer<source_over, source_over>;  // Also for the forms the format lacks.
+    default:  // Also for the forms that the format lacks.
+      return with_short_cuts<PixelKind::RGB8g, blend_layer<source_over, source_over>>;
   }
 }

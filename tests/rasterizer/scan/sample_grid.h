@@ -74,16 +74,21 @@ class Canvas final : RecordSink {
 
   int n;
   std::vector<int> counts;
-  bool rows_in_order = true;
+  bool rows_in_order = true;  // And no pixel row was parted between two calls.
 
  private:
   void draw_spans(const Span* spans, int count) override {
     EXPECT_GT(count, 0);
+    rows_in_order &= last_row_ < 0 || spans[0].y / n > last_row_ / n;
     for (int i = 0; i < count; ++i) {
       rows_in_order &= spans[i].y >= last_row_;
       last_row_ = spans[i].y;
       draw(spans[i]);
     }
+  }
+  void draw_rect(const RectI& pixels) override {
+    EXPECT_FALSE(pixels.empty());
+    for (int y = pixels.y0 * n; y < pixels.y1 * n; ++y) draw({pixels.x0, pixels.x1, y});
   }
   void draw_points(const PixelPoint* points, int count) override {
     EXPECT_EQ(n, 1);
@@ -98,7 +103,7 @@ class Canvas final : RecordSink {
 
   RectI clip_;
   std::vector<uint32_t> offsets_;
-  int last_row_ = 0;
+  int last_row_ = -1;
 };
 
 // By the winding number along a ray downwards, since the scan looks along rows.

@@ -3,7 +3,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 
 #include "platform/lanes.h"
 
@@ -13,13 +12,8 @@ struct ByteBlock {
 
   size_t offset, size;
 
-  U8x16 read(const uint8_t* row) const {
-    if (size == full_size) return load<U8x16>(row + offset);
-    U8x16 bytes{};
-    std::memcpy(&bytes, row + offset, size);
-    return bytes;
-  }
-  void write(uint8_t* row, U8x16 bytes) const { std::memcpy(row + offset, &bytes, size); }
+  U8x16 read(const uint8_t* row) const { return load_bytes<U8x16>(row + offset, int(size)); }
+  void write(uint8_t* row, U8x16 bytes) const { store_bytes(row + offset, int(size), bytes); }
 };
 
 // Flattened, so that the loop knows its blocks to be full.
