@@ -1,5 +1,5 @@
 // Glyphs from a TrueType file.
-#include "examples/demo/font.h"
+#include "font.h"
 
 #include <cmath>
 #include <fstream>

@@ -3,7 +3,7 @@
 
 #include <stb/stb_truetype.h>
 
-#include "examples/demo/image.h"
+#include "image.h"
 
 // Both kinds of text are ASCII, begin at `pen` on the baseline, and have an em of `size` pixels.
 class Font {

@@ -1,5 +1,5 @@
 // Attaching memory, and colours on their way into the library and out of it.
-#include "examples/demo/image.h"
+#include "image.h"
 
 #include <cmath>
 #include <fstream>

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include <rasterizer.h>
-#include "examples/demo/color.h"
+#include "color.h"
 
 constexpr double pi = 3.14159265358979323846;
 

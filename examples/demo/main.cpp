@@ -3,9 +3,9 @@
 #include <cstdio>
 #include <exception>
 
-#include "examples/demo/font.h"
-#include "examples/demo/samples.h"
-#include "examples/demo/scene.h"
+#include "font.h"
+#include "samples.h"
+#include "scene.h"
 
 namespace {
 
@@ -65,8 +65,10 @@ void show_blend_operations(Page& page) {
       "soft_light",   "color",          "hue",          "luminosity",  "saturation", "linear_burn",
       "linear_dodge", "linear_light",   "pin_light",    "vivid_light", "modulate",   "add_atop",
       "tint",         "destination_in", "multiply_atop"};
-  page.font.draw(page.image, "Blend operations", {margin, blends_top + 22}, 24, palette::white);
-  page.font.draw(page.image, "three discs over a gradient", {margin, blends_top + 50}, label_size,
+  page.font.draw(page.image, "Blend operations", {margin, blends_top + 20}, 24, palette::white);
+  page.font.draw(page.image, "three discs over a gradient;", {margin, blends_top + 44}, label_size,
+                 palette::mist);
+  page.font.draw(page.image, "the top band is transparent", {margin, blends_top + 64}, label_size,
                  palette::mist);
   int cell = 2;  // After the heading.
   const auto add = [&](const Image& tile, const char* name) {

@@ -1,5 +1,5 @@
 // Images, clipping, pixel formats and blending, each in a few calls.
-#include "examples/demo/samples.h"
+#include "samples.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
 // The small pictures. Each shows one thing, and comes back as an RGB8 image of the given size.
 #pragma once
 
-#include "examples/demo/image.h"
+#include "image.h"
 
 Image magnified(PointI size, Image& source, const RectI& detail);
 Image clip_sample(PointI size);

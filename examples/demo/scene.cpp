@@ -1,5 +1,5 @@
 // The scene from back to front. In space x runs to the right, y down and z away from the viewer.
-#include "examples/demo/scene.h"
+#include "scene.h"
 
 #include <cmath>
 #include <random>

@@ -1,8 +1,8 @@
 // The large scene: gradients, textures, depth, light, groups, and layers with effects.
 #pragma once
 
-#include "examples/demo/font.h"
-#include "examples/demo/image.h"
+#include "font.h"
+#include "image.h"
 
 constexpr PointI scene_size{1056, 480};
 

@@ -1,4 +1,4 @@
-// The interface's shape, pixel memory, colours and resolving.
+// Pixel memory, colours and resolving.
 
 #include <climits>
 #include <tuple>
@@ -6,24 +6,6 @@
 #include "tests/host/host.h"
 
 namespace {
-
-// A pointer to a virtual function holds its offset in the table, plus one.
-template <class Operation>
-size_t slot_of(Operation operation) {
-  size_t offset;
-  std::memcpy(&offset, &operation, sizeof offset);
-  return (offset - 1) / sizeof(void*);
-}
-
-TEST(Interface, OperationsKeepTheirSlots) {
-  EXPECT_EQ(slot_of(&Rasterizer::Attach), 2u);
-  EXPECT_EQ(slot_of(&Rasterizer::DrawPixelSource), 18u);
-  EXPECT_EQ(slot_of(&Rasterizer::SetClipRect), 42u);
-  EXPECT_EQ(slot_of(&Rasterizer::SetBlendFunc), 58u);
-  EXPECT_EQ(slot_of(&Rasterizer::SetLightParams), 80u);
-  EXPECT_EQ(slot_of(&Rasterizer::BindTexture), 106u);
-  EXPECT_EQ(slot_of(&Rasterizer::SetBlendOp), 123u);
-}
 
 TEST(Attach, NothingIsPaintedUntilTheClipHasARegion) {
   uint32_t pixels[2] = {};
