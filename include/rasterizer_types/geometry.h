@@ -20,7 +20,7 @@ struct T_Vector2D {
   }
 };
 
-// x1 and y1 lie just outside.
+// From the top left (x0, y0) up to, but not including, (x1, y1).
 template <class T>
 struct T_Rect2D {
   T x0{}, y0{}, x1{}, y1{};
@@ -47,7 +47,7 @@ struct QelPointZ {
 
 // The parentheses around min and max keep the macros of <windows.h> away from them.
 
-// What both cover; all zero if that is nothing.
+// The rectangle that both cover; all zero if they don't overlap.
 template <class T>
 constexpr T_Rect2D<T> intersect_rect(const T_Rect2D<T>& a, const T_Rect2D<T>& b) {
   const T_Rect2D<T> both{(std::max)(a.x0, b.x0), (std::max)(a.y0, b.y0), (std::min)(a.x1, b.x1),

@@ -6,7 +6,7 @@
 
 #include "geometry.h"
 
-// Shows an image. The memory stays somebody else's.
+// A view of an image: it points to the pixels, and doesn't own them.
 class bitmap_image_array {
  public:
   void assign(void* data, int width, int height, ptrdiff_t stride) {
@@ -15,7 +15,7 @@ class bitmap_image_array {
     stride_ = stride;
   }
 
-  // Shows a part of this image, for as long as its memory stays.
+  // A view of a part of the same pixels.
   bitmap_image_array part(const RectI& rect, int pixel_size) const {
     bitmap_image_array view;
     view.assign(row(rect.y0) + ptrdiff_t{rect.x0} * pixel_size, rect.width(), rect.height(),

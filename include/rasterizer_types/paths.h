@@ -1,5 +1,5 @@
-// Shapes as the host's geometry library keeps them. Each turns by itself into its View, plain
-// pointers and counts, and only that reaches the rasterizer: containers differ between compilers.
+// Shapes that a host builds up and then fills. Each converts implicitly to its View, plain pointers
+// and counts, and only that reaches the rasterizer: containers differ between compilers.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +10,8 @@
 
 namespace Corvane {
 
-// Parts, each a header and then its coordinates: x and y of one point after the other.
+// Triangles, fans, strips and convex polygons in one list. Each of these parts is stored as a
+// header and then its coordinates: x and y of one point after the other.
 struct TriangleList {
   enum class Kind : uint32_t { Triangles, Fan, ConvexPolygon, Strip };
   struct Header {
@@ -70,10 +71,10 @@ class LinearPath {
   std::vector<uint32_t> point_counts_;
 };
 
-// Figures as a pen draws them.
+// Figures as a pen draws them: MoveTo starts one, LineTo adds a side. Filling closes them.
 struct SegmentPath {
   struct Element {
-    // The kind is the low five bits of the word. Filling passes over all but these two.
+    // An element's kind is the low five bits of kind_word. Filling ignores all other kinds.
     static constexpr uint32_t kind_mask = 31, line_to = 1, move_to = 8;
 
     PointD point;

@@ -1,5 +1,6 @@
-// How pixels, texels and colours lie in memory. Memory handed to the library is aligned to its
-// channel type, strides included.
+// How pixels, texels and colours lie in memory. With 16-bit channels, the addresses and strides
+// that a host passes must be even. DeviceN is the colour model of print: a channel for each ink, or
+// colorant. The first four are the process inks, cyan, magenta, yellow and black.
 #pragma once
 
 #include <cstdint>
@@ -19,8 +20,9 @@ struct Color_sRGBA8 {
 // Linear light in 2.13 fixed point: 8192 is 1.0.
 using Color_scRGBA16 = T_Pixel_ARGB<int16_t>;
 
-// Four process inks. Like a DeviceN framebuffer, premultiplied texels hold each colorant as the
-// maximum less the premultiplied paper value: opaque bare paper is 0, nothing at all the maximum.
+// Four process inks. Opaque, a channel is the amount of ink. What is premultiplied, here and in a
+// DeviceN image, is the paper left bare: a channel holds max - (max - ink) * alpha / max. So a
+// transparent pixel has every ink at the maximum.
 template <class Channel>
 struct T_Pixel_ACMYK {
   Channel c, m, y, k, a;
@@ -39,8 +41,11 @@ using Pixel_AT16 = T_Pixel_AT<uint16_t>;
 // Selectors from here on mean the four process inks; smaller ones name one colorant.
 constexpr uint8_t process_selector = 240;
 
-// A straight colour of a DeviceN framebuffer, in amounts of ink. A single colorant's amount is
-// process[3].
+// A colour for a DeviceN image, in amounts of ink, not premultiplied. With a selector below
+// process_selector it is that one colorant, and process[3] is its amount.
+// Under overprint a foreground colour replaces its one colorant, or those process inks that aren't
+// 0. In vertex colours the selector's low four bits name the process inks to replace, cyan in
+// bit 3: process_selector itself replaces none, and 255 all four.
 template <class Channel>
 struct DeviceNColor {
   Channel process[4];
@@ -66,7 +71,8 @@ enum class enumPixelFormat : uint8_t {
 
 struct PixelFormat {
   enumPixelFormat type = enumPixelFormat::None;
-  // AT8, AT16: the colorant. ACMYK: the inks that overprinting knocks out, cyan in bit 3; 0 is all.
+  // For AT8 and AT16, the number of the colorant. For ACMYK, a bit for each ink that overprint
+  // replaces, from cyan in bit 3 to black in bit 0; 0 means all four.
   uint8_t selector = 0;
 
   constexpr bool indexed() const {
@@ -107,10 +113,11 @@ enum class DepthKind : uint8_t { Bits8, Bits16, Gamma8 };
 constexpr int min_colorants = 4;
 constexpr int max_colorants = 31;
 
-// Pixels are premultiplied and their rows packed: B, G, R, A, or the colorants and then alpha.
+// The format of the attached memory. A pixel is B, G, R, A, or the colorants and then alpha, and is
+// premultiplied. Rows run from the top down, with no gaps between them.
 struct FrameBufferFormat {
   ColorModel color_model = ColorModel::RGB;
   DepthKind depth_kind = DepthKind::Bits8;
   uint8_t anti_aliasing = 0;  // Levels 0 to 4 take 1, 2, 4, 6 or 10 samples of each pixel.
-  uint8_t channel_count = 0;  // Without alpha. RGB always has 3.
+  uint8_t channel_count = 0;  // The number of inks, without alpha. RGB ignores it.
 };
