@@ -55,7 +55,7 @@ class Rasterizer {
   // Roughly the bytes that Attach reserves, beside the host's own image. 0 for a refused format.
   virtual uint64_t EstimateMemorySize(const FrameBufferFormat& format, uint32_t width,
                                       uint32_t height) = 0;
-  // Resets the drawing state but for the transform, and makes both colours opaque white. The clip
+  // Resets blending, depth and the bound textures, and makes both colours opaque white. The clip
   // region is then EMPTY, so that nothing is painted: see ResetClipMask.
   virtual bool Attach(void* pixels, PointI size, const FrameBufferFormat& format) = 0;
   // DeviceN only: raises the number of inks, and takes memory with room for them. Without
@@ -158,7 +158,7 @@ class Rasterizer {
   virtual bool PopTransform() = 0;
   virtual void GetTransform(Affine* transform) = 0;
 
-  // Colours. Shapes have the foreground colour; circle outlines and drop shadows the background's.
+  // Colours. Shapes have the foreground colour; circle outlines and drop shadows the background.
 
   // Fills the clip rectangle, whatever the clip levels, depth and blend operation. Begin a DeviceN
   // page with this: what was never painted is transparent, and that is stored as full ink.
