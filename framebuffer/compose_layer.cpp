@@ -45,9 +45,12 @@ bool FrameBuffer::compose_layer(const RectI& rect, const FrameBuffer& layer, Poi
 
   // A row passes through a buffer to have its colours transformed, or not to be overwritten while
   // it is read.
-  const bool overlap = &layer == this && !intersect_rect(rect, source_rect).empty();
+  const bool overlap = direct && !intersect_rect(rect, source_rect).empty();
   const bool transformed = !effects_.empty() && (direct || !effects_.has_image_effect());
-  const bool buffered = transformed || (overlap && rect.y0 == corner.y);
+  // A blend can work in place, but samples can't be spread under it.
+  const bool in_the_way =
+      overlap && rect.y0 == corner.y && (rect.x0 != corner.x || (&layer == this && n > 1));
+  const bool buffered = transformed || in_the_way;
   const int width = rect.width();
   if (buffered && !layer_row_.attach({width, 1}, pixel_size, direct ? n : 1)) return false;
   const auto transform = [&](void* dst, const void* src, int count) {

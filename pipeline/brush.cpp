@@ -19,33 +19,41 @@ BlendOp gamma_stand_in(BlendOp op, bool composites) {
   return composites && op <= BlendOp::saturation ? BlendOp::source_over : BlendOp::copy;
 }
 
+PaintRecipe recipe_for(RecordKind records, const PipelineSetup& setup, PixelKind kind) {
+  PaintRecipe recipe;
+  if (!setup.source.source)
+    recipe.color = setup.op == BlendOp::tint ? setup.paint_straight : setup.paint_premultiplied;
+  if (records == RecordKind::Spans || records == RecordKind::SlopingSpans)
+    recipe.combine = setup.combine_mode;
+  recipe.by_coverage = records == RecordKind::CoverageMask;
+  recipe.fade = fade_for(setup.op);
+  // Stepping can pick another texel than a pixel's own position would, so it is used just here.
+  recipe.stepped = setup.source.steps && records == RecordKind::Spans && kind == PixelKind::RGB8 &&
+                   recipe.plain();
+  return recipe;
+}
+
 }  // namespace
 
 Brush brush_for(RecordKind records, const PipelineSetup& setup, PixelLayout layout) {
   Brush brush;
   if (setup.output != PipelineOutput::Pixels) return brush;
-  const PixelKind kind = layout.kind;
+  PaintRecipe& recipe = brush.recipe = recipe_for(records, setup, layout.kind);
   const SourceUnit& source = setup.source;
-  const bool spans = records == RecordKind::Spans || records == RecordKind::SlopingSpans;
   const bool bits = records == RecordKind::BitMask;
 
-  PaintRecipe& recipe = brush.recipe;
   BlendOp op = setup.op;
-  if (!source.source)
-    recipe.color = op == BlendOp::tint ? setup.paint_straight : setup.paint_premultiplied;
-  if (spans) recipe.combine = setup.combine_mode;
-  recipe.by_coverage = records == RecordKind::CoverageMask;
-  recipe.fade = fade_for(op);
-  recipe.stepped =
-      source.steps && records == RecordKind::Spans && kind == PixelKind::RGB8 && recipe.plain();
-
-  if (kind == PixelKind::RGB8g) op = gamma_stand_in(op, recipe.solid() || bits);
+  if (layout.kind == PixelKind::RGB8g) op = gamma_stand_in(op, recipe.solid() || bits);
   if (op == BlendOp::copy && recipe.by_coverage) op = BlendOp::source_over;
   Blend blend = blend_for(layout, op);
+  if (!blend.row) return brush;
+
+  // Through coverage of none or all, an opaque colour goes over a pixel just as it is copied.
   if (op == BlendOp::copy && bits && recipe.color && setup.paint_opaque) {
-    blend.masked = blend_for(layout, BlendOp::source_over).masked;  // It comes to the same.
+    blend.masked = blend_for(layout, BlendOp::source_over).masked;
   }
-  if (recipe.by_coverage && setup.linear_blending && kind == PixelKind::RGB8 &&
+  // Linear blending mixes straight paint, so coverage scales only its alpha.
+  if (recipe.by_coverage && setup.linear_blending && layout.kind == PixelKind::RGB8 &&
       (source.source ? setup.op : op) == BlendOp::source_over) {
     if (recipe.color) recipe.color = setup.paint_straight;
     recipe.fade = Fade::AlphaDown;
@@ -58,14 +66,11 @@ Brush brush_for(RecordKind records, const PipelineSetup& setup, PixelLayout layo
     brush.from = PaintFrom::Mask;
     return brush;
   }
-  if (!blend.row) return brush;
   brush.blend = {recipe.solid() ? blend.solid : blend.row};
   brush.from = recipe.solid() ? PaintFrom::Color : PaintFrom::Recipe;
   brush.replaces = op == BlendOp::copy;
   brush.bridges_gaps = blend.bridges_gaps && recipe.by_coverage;
-  if (source.lent && source.lent->pixel_size == layout.pixel_size() && recipe.plain() &&
-      !setup.colorize_source) {
-    brush.borrowing = blend.stored;
-  }
+  const bool lent_as_stored = source.lent && source.lent->pixel_size == layout.pixel_size();
+  if (lent_as_stored && recipe.plain() && !setup.colorize_source) brush.borrowing = blend.stored;
   return brush;
 }

@@ -45,7 +45,7 @@ class Pipeline {
  private:
   const Brush& brush_for(RecordKind records);
   bool draws_nothing(const Brush& brush) const { return !brush.blend.run && !test_.writes(); }
-  // Gaps and all. That needs a test that leaves no trace in them.
+  // Whether the pixels that a mask doesn't cover can go through the test and the blend as well.
   bool takes_whole_mask(const Brush& brush) const {
     return brush.from == PaintFrom::Mask && !test_.writes();
   }

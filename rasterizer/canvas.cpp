@@ -2,10 +2,10 @@
 
 #include "rasterizer/pipeline_choice.h"
 
-bool Canvas::attach(void* pixels, PointI size, const FrameBufferFormat& format) {
+bool Canvas::Attach(void* pixels, PointI size, const FrameBufferFormat& format) {
   FrameBuffer fresh;
   if (!fresh.attach_storage(format, size, pixels)) return false;
-  change([&](DrawingState& state) {
+  Change([&](DrawingState& state) {
     framebuffer_ = std::move(fresh);
     state = {};
     state.blend_op = BlendOp::source_over;
@@ -34,11 +34,11 @@ BlendOp Canvas::op() const {
     const bool colorized = state_.colorize_source && framebuffer_.layout().kind == PixelKind::RGB8;
     opaque = (standing_in_ ? stand_in_.opaque : texture->draws_opaque()) && (opaque || !colorized);
   }
-  return effective_op(state_, opaque && combine_mode() == CombineMode::combine_none);
+  return EffectiveOp(state_, opaque && combine_mode() == CombineMode::combine_none);
 }
 
 void Canvas::UpdatePipeline() {
-  choose_pipeline(setup_, state_, op());
+  ChoosePipeline(setup_, state_, op());
   setup_.combine_mode = combine_mode();
   const auto unit_of = [&](Texture_SW* texture) {
     return texture ? texture->GetFetchFunctions(kept_taps_) : SourceUnit{};
@@ -50,11 +50,11 @@ void Canvas::UpdatePipeline() {
   stale_ = false;
 }
 
-void Canvas::draw_spans(const Span* spans, int count) {
+void Canvas::DrawSpans(const Span* spans, int count) {
   if (depth_plane_) return pipeline().draw_interp_spans(spans, count, *depth_plane_);
   pipeline().draw_spans(spans, count);
 }
 
-void Canvas::draw_points(const PixelPoint* points, int count) {
+void Canvas::DrawPoints(const PixelPoint* points, int count) {
   pipeline().draw_points(points, count);
 }

@@ -1,5 +1,5 @@
 // A framebuffer whose pipeline always matches the drawing state. The state can be changed through
-// `change` only, so no setter can forget a step.
+// `Change` only, so no setter can forget a step.
 #pragma once
 
 #include "framebuffer/frame_buffer.h"
@@ -11,13 +11,16 @@
 class Canvas final : RecordSink {
  public:
   // Starts afresh on new memory. A failure changes nothing.
-  bool attach(void* pixels, PointI size, const FrameBufferFormat& format);
+  bool Attach(void* pixels, PointI size, const FrameBufferFormat& format);
 
   const DrawingState& state() const { return state_; }
   FrameBuffer& framebuffer() { return framebuffer_; }
-  // Selected anew if anything has changed since it was last asked for.
-  Pipeline& pipeline() {
+  // The pipeline is selected when it is needed, so any number of changes cost one selection.
+  void BringUpToDate() {
     if (stale_ || standing_in_ != selected_standing_in_) UpdatePipeline();
+  }
+  Pipeline& pipeline() {
+    BringUpToDate();
     return framebuffer_.pipeline();
   }
   // The blend operation as it will be carried out.
@@ -26,43 +29,43 @@ class Canvas final : RecordSink {
   // For anything that can alter what a drawn pixel looks like, in the state, the framebuffer or a
   // bound texture. Gives back what `edit(state)` does.
   template <class Edit>
-  auto change(Edit edit) {
+  auto Change(Edit edit) {
     stale_ = true;
     framebuffer_.commit_dirty_box();
     return edit(state_);
   }
 
   // Changes one field. It cannot fail, but answers true so that a setter can be written as
-  // `return is_valid(value) && set(field, value)`.
+  // `return is_valid(value) && Set(field, value)`.
   template <class Value>
-  bool set(Value DrawingState::*field, Value value) {
-    if (state_.*field != value) change([&](DrawingState& state) { state.*field = value; });
+  bool Set(Value DrawingState::*field, Value value) {
+    if (state_.*field != value) Change([&](DrawingState& state) { state.*field = value; });
     return true;
   }
 
   // Draws with a change to the state that is undone afterwards.
   template <class Edit, class Draw>
-  void draw_with(Edit edit, Draw draw) {
+  void DrawWith(Edit edit, Draw draw) {
     const DrawingState before = state_;
-    change(edit);
+    Change(edit);
     draw();
-    change([&](DrawingState& state) { state = before; });
+    Change([&](DrawingState& state) { state = before; });
   }
 
   // These draw from another source than stage 0's texture. An image ignores stage 1 too.
   template <class Draw>
-  void draw_from(const ColorInterpolator& colors, Draw draw) {
-    draw_from(StandIn{colors.GetFetchFunctions(), colors.draws_opaque(), true}, draw);
+  void DrawFrom(const ColorInterpolator& colors, Draw draw) {
+    draw_standing_in({colors.GetFetchFunctions(), colors.draws_opaque(), true}, draw);
   }
   template <class Draw>
-  void draw_from(Texture_SW& image, Draw draw) {
-    draw_from(StandIn{image.GetFetchFunctions(kept_taps_), image.draws_opaque(), false}, draw);
+  void DrawFrom(Texture_SW& image, Draw draw) {
+    draw_standing_in({image.GetFetchFunctions(kept_taps_), image.draws_opaque(), false}, draw);
   }
 
   // Spans have the constant depth, or that of the plane, which must last while they are drawn.
   ScanTarget target(const DepthSlope* depth_plane = nullptr);
   Affine to_device(const Affine& user) const {
-    return device_transform(user, framebuffer_.sub_scanline_count());
+    return DeviceTransform(user, framebuffer_.sub_scanline_count());
   }
 
  private:
@@ -77,7 +80,7 @@ class Canvas final : RecordSink {
   };
 
   template <class Draw>
-  void draw_from(const StandIn& source, Draw draw) {
+  void draw_standing_in(const StandIn& source, Draw draw) {
     if (!(stand_in_ == source)) stand_in_ = source, stale_ = true;
     standing_in_ = true;
     draw();
@@ -89,9 +92,9 @@ class Canvas final : RecordSink {
     return !standing_in_ || stand_in_.combines ? state_.combine_mode : CombineMode::combine_none;
   }
   const Color& paint() const;
-  void draw_spans(const Span* spans, int count) override;
-  void draw_rect(const RectI& pixels) override { pipeline().draw_rect(pixels); }
-  void draw_points(const PixelPoint* points, int count) override;
+  void DrawSpans(const Span* spans, int count) override;
+  void DrawRect(const RectI& pixels) override { pipeline().draw_rect(pixels); }
+  void DrawPoints(const PixelPoint* points, int count) override;
 
   DrawingState state_;
   FrameBuffer framebuffer_;

@@ -28,48 +28,48 @@ void EndClipLevel(Canvas& canvas, DrawingState& state, bool merge) {
 
 }  // namespace
 
-bool set_clip_rect(Canvas& canvas, const RectI& rect) {
+bool SetClipRect(Canvas& canvas, const RectI& rect) {
   const auto [x0, x1] = std::minmax(rect.x0, rect.x1);
   const auto [y0, y1] = std::minmax(rect.y0, rect.y1);
   const RectI inside = intersect_rect({x0, y0, x1, y1}, canvas.framebuffer().storage().bounds());
-  canvas.change([&](DrawingState& state) { state.user_clip_rect = inside; });
+  canvas.Change([&](DrawingState& state) { state.user_clip_rect = inside; });
   return true;
 }
 
-bool set_drawing_mode(Canvas& canvas, DrawingMode mode) {
+bool SetDrawingMode(Canvas& canvas, DrawingMode mode) {
   if (!is_up_to(mode, DrawingMode::ClipMaskMode)) return false;
-  if (mode == DrawingMode::PaintMode) pop_clip(canvas, true, false);
-  return canvas.set(&DrawingState::drawing_mode, mode);
+  if (mode == DrawingMode::PaintMode) PopClip(canvas, true, false);
+  return canvas.Set(&DrawingState::drawing_mode, mode);
 }
 
-bool reset_clip_mask(Canvas& canvas, ClipReset how) {
+bool ResetClipMask(Canvas& canvas, ClipReset how) {
   if (!draws_clip(canvas) || !is_up_to(how, ClipReset::Invert)) return false;
-  canvas.change([&](DrawingState&) { canvas.framebuffer().clip_stack().reset(how); });
+  canvas.Change([&](DrawingState&) { canvas.framebuffer().clip_stack().reset(how); });
   return true;
 }
 
-bool begin_clip(Canvas& canvas, bool keep_previous) {
-  pop_clip(canvas, true, false);
-  return canvas.change(
+bool BeginClip(Canvas& canvas, bool keep_previous) {
+  PopClip(canvas, true, false);
+  return canvas.Change(
       [&](DrawingState& state) { return BeginClipLevel(canvas, state, keep_previous); });
 }
 
-bool begin_clip_from_current(Canvas& canvas) {
-  if (!begin_clip(canvas, false)) return false;
-  canvas.change([&](DrawingState&) { canvas.framebuffer().clip_stack().copy_previous(); });
+bool BeginClipFromCurrent(Canvas& canvas) {
+  if (!BeginClip(canvas, false)) return false;
+  canvas.Change([&](DrawingState&) { canvas.framebuffer().clip_stack().copy_previous(); });
   return true;
 }
 
-bool end_clip(Canvas& canvas) {
+bool EndClip(Canvas& canvas) {
   if (canvas.state().clip_level_count == canvas.state().nested_clip_count) return false;
-  pop_clip(canvas, true, true);
-  canvas.change([&](DrawingState& state) { EndClipLevel(canvas, state, false); });
+  PopClip(canvas, true, true);
+  canvas.Change([&](DrawingState& state) { EndClipLevel(canvas, state, false); });
   return true;
 }
 
-bool push_clip(Canvas& canvas, ClipMergeMode mode) {
+bool PushClip(Canvas& canvas, ClipMergeMode mode) {
   if (!draws_clip(canvas) || !is_up_to(mode, ClipMergeMode::Intersection)) return false;
-  return canvas.change([&](DrawingState& state) {
+  return canvas.Change([&](DrawingState& state) {
     if (state.nested_clip_count == max_nested_clips || !BeginClipLevel(canvas, state, false, mode))
       return false;
     ++state.nested_clip_count;
@@ -77,9 +77,9 @@ bool push_clip(Canvas& canvas, ClipMergeMode mode) {
   });
 }
 
-bool pop_clip(Canvas& canvas, bool all, bool discard) {
+bool PopClip(Canvas& canvas, bool all, bool discard) {
   if (canvas.state().nested_clip_count == 0) return false;  // As always outside ClipMaskMode.
-  canvas.change([&](DrawingState& state) {
+  canvas.Change([&](DrawingState& state) {
     do {
       EndClipLevel(canvas, state, !discard);
     } while (--state.nested_clip_count > 0 && all);

@@ -12,25 +12,25 @@ void use_depth_plane(DrawingState& state, bool buffering, bool group) {
 
 }  // namespace
 
-void enable_depth(Canvas& canvas) {
-  canvas.change([&](DrawingState& state) {
+void EnableDepth(Canvas& canvas) {
+  canvas.Change([&](DrawingState& state) {
     canvas.framebuffer().clear_depth_dirty();
     state.current_depth = 0;
     use_depth_plane(state, true, false);
   });
 }
 
-void disable_depth(Canvas& canvas) {
+void DisableDepth(Canvas& canvas) {
   if (!canvas.state().depth_enabled) return;
-  canvas.change([](DrawingState& state) {
+  canvas.Change([](DrawingState& state) {
     state.current_depth = 0;  // Makes the next group clear the plane.
     use_depth_plane(state, false, false);
   });
 }
 
-void begin_overlap_free_group(Canvas& canvas) {
-  disable_depth(canvas);
-  canvas.change([&](DrawingState& state) {
+void BeginOverlapFreeGroup(Canvas& canvas) {
+  DisableDepth(canvas);
+  canvas.Change([&](DrawingState& state) {
     if (state.current_depth == 0) {
       canvas.framebuffer().clear_depth_dirty();
       state.current_depth = farthest_depth;
@@ -40,7 +40,7 @@ void begin_overlap_free_group(Canvas& canvas) {
   });
 }
 
-void end_overlap_free_group(Canvas& canvas) {
+void EndOverlapFreeGroup(Canvas& canvas) {
   if (!canvas.state().group_active) return;
-  canvas.change([](DrawingState& state) { use_depth_plane(state, false, false); });
+  canvas.Change([](DrawingState& state) { use_depth_plane(state, false, false); });
 }

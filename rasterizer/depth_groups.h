@@ -5,14 +5,14 @@
 
 #include "rasterizer/canvas.h"
 
-void enable_depth(Canvas& canvas);
-void disable_depth(Canvas& canvas);
+void EnableDepth(Canvas& canvas);
+void DisableDepth(Canvas& canvas);
 
-void begin_overlap_free_group(Canvas& canvas);
-void end_overlap_free_group(Canvas& canvas);
+void BeginOverlapFreeGroup(Canvas& canvas);
+void EndOverlapFreeGroup(Canvas& canvas);
 
 // For the settings that need depth buffering.
 template <class Value>
-bool set_with_depth(Canvas& canvas, Value DrawingState::*field, Value value) {
-  return canvas.state().depth_enabled && canvas.set(field, value);
+bool SetWithDepth(Canvas& canvas, Value DrawingState::*field, Value value) {
+  return canvas.state().depth_enabled && canvas.Set(field, value);
 }

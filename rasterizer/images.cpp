@@ -72,13 +72,13 @@ void fill_with(Canvas& canvas, Texture_SW& texture, const Affine& user_transform
   texture.mag_filter = canvas.state().image_mag_filter;
   texture.wrap_u = texture.wrap_v = WrapMode::Clamp;
   texture.setup_valid = false;
-  canvas.draw_from(texture,
-                   [&] { FillRectangle(canvas.target(), canvas.to_device(user_transform), rect); });
+  canvas.DrawFrom(texture,
+                  [&] { FillRectangle(canvas.target(), canvas.to_device(user_transform), rect); });
 }
 
 }  // namespace
 
-bool ImageDrawer::draw(Canvas& canvas, const Affine& user_transform, const RectD& dst,
+bool ImageDrawer::Draw(Canvas& canvas, const Affine& user_transform, const RectD& dst,
                        const RectI& src, const HostImage& image) {
   if (canvas.state().drawing_mode == DrawingMode::ClipMaskMode) return false;
   const auto [width, height] = to_double(src).size();
@@ -90,7 +90,7 @@ bool ImageDrawer::draw(Canvas& canvas, const Affine& user_transform, const RectD
   }
   if (src.empty() || image.size.x < 0 || image.size.y < 0 || !image.source.pixels) return false;
   if (image.source.lacks_palette()) return false;
-  if (!samples_fit(image.source.format, canvas.framebuffer().layout())) return false;
+  if (!SamplesFit(image.source.format, canvas.framebuffer().layout())) return false;
   if (intersect_rect(src, bounds(image)).empty()) return true;
 
   const std::optional<RectD> on_grid = one_to_one(user_transform, dst, src);
@@ -114,7 +114,7 @@ bool ImageDrawer::draw_one_to_one(Canvas& canvas, const RectD& on_grid, const Re
     return false;
   const PointI origin{window.rect.x0 - pixels.x0, window.rect.y0 - pixels.y0};
   Texture_SW* texture = refer_to(window, &origin);
-  if (texture) canvas.draw_from(*texture, [&] { canvas.pipeline().draw_rect(pixels); });
+  if (texture) canvas.DrawFrom(*texture, [&] { canvas.pipeline().draw_rect(pixels); });
   return texture;
 }
 
@@ -139,7 +139,7 @@ bool ImageDrawer::draw_resampled(Canvas& canvas, const Affine& user_transform, c
   PostMultiplyMatrix(texture_to_pixels,
                      {kx * unit.x, 0, kx * (sampling_rect.x0 - src.x0) + dst.x0, 0, ky * unit.y,
                       ky * (sampling_rect.y0 - src.y0) + dst.y0});
-  texture->user_matrix = inverse(texture_to_pixels);
+  texture->user_matrix = Inverse(texture_to_pixels);
   fill_with(canvas, *texture, user_transform,
             {dst.x0 + kx * (inside.x0 - src.x0), dst.y0 + ky * (inside.y0 - src.y0),
              dst.x1 + kx * (inside.x1 - src.x1), dst.y1 + ky * (inside.y1 - src.y1)});

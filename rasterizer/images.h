@@ -17,7 +17,7 @@ struct HostImage {
 class ImageDrawer {
  public:
   // Shows `src` of the image in `dst`, which is in user space.
-  bool draw(Canvas& canvas, const Affine& user_transform, const RectD& dst, const RectI& src,
+  bool Draw(Canvas& canvas, const Affine& user_transform, const RectD& dst, const RectI& src,
             const HostImage& image);
 
  private:

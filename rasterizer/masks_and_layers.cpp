@@ -22,8 +22,8 @@ Placement place(const Canvas& canvas, int64_t x, int64_t y, PointI size) {
 
 }  // namespace
 
-bool draw_monochrome_bitmap(Canvas& canvas, PointI position, PointI size, const uint8_t* bits,
-                            ptrdiff_t stride) {
+bool DrawMonochromeBitmap(Canvas& canvas, PointI position, PointI size, const uint8_t* bits,
+                          ptrdiff_t stride) {
   const auto [area, offset] = place(canvas, position.x, position.y, size);
   if (area.empty()) return true;
   canvas.pipeline().draw_bit_mask(
@@ -31,8 +31,8 @@ bool draw_monochrome_bitmap(Canvas& canvas, PointI position, PointI size, const 
   return true;
 }
 
-bool draw_coverage_bitmap(Canvas& canvas, PointI position, PointI size, const uint8_t* coverage,
-                          ptrdiff_t stride) {
+bool DrawCoverageBitmap(Canvas& canvas, PointI position, PointI size, const uint8_t* coverage,
+                        ptrdiff_t stride) {
   if (canvas.state().drawing_mode == DrawingMode::ClipMaskMode) return false;
   const auto [area, offset] = place(canvas, position.x, position.y, size);
   if (area.empty()) return true;
@@ -40,16 +40,16 @@ bool draw_coverage_bitmap(Canvas& canvas, PointI position, PointI size, const ui
   return true;
 }
 
-bool is_layer_for(const FrameBuffer& layer, const FrameBuffer& framebuffer) {
+bool IsLayerFor(const FrameBuffer& layer, const FrameBuffer& framebuffer) {
   return layer.attached() && layer.layout() == framebuffer.layout() &&
          layer.storage().format().color_model == framebuffer.storage().format().color_model;
 }
 
-bool draw_layer(Canvas& canvas, const FrameBuffer& layer, PointI position, const RectI& source_rect,
-                BlendOp form, float opacity) {
+bool DrawLayer(Canvas& canvas, const FrameBuffer& layer, PointI position, const RectI& source_rect,
+               BlendOp form, float opacity) {
   // The layer may have been attached anew or given more colorants since it was chosen.
   if (canvas.state().drawing_mode == DrawingMode::ClipMaskMode ||
-      !is_up_to(form, BlendOp::vivid_light) || !is_layer_for(layer, canvas.framebuffer())) {
+      !is_up_to(form, BlendOp::vivid_light) || !IsLayerFor(layer, canvas.framebuffer())) {
     return false;
   }
   const RectI inside = intersect_rect(source_rect, layer.storage().bounds());
@@ -57,7 +57,7 @@ bool draw_layer(Canvas& canvas, const FrameBuffer& layer, PointI position, const
       place(canvas, int64_t{position.x} + inside.x0 - source_rect.x0,
             int64_t{position.y} + inside.y0 - source_rect.y0, inside.size());
   if (area.empty()) return true;
-  canvas.pipeline();  // Brings its clip and depth tests up to date.
+  canvas.BringUpToDate();
   return canvas.framebuffer().compose_layer(area, layer, PointI{inside.x0, inside.y0} + offset,
                                             form, opacity > 0 ? std::min(opacity, 1.0f) : 0);
 }

@@ -3,14 +3,14 @@
 
 #include "rasterizer/canvas.h"
 
-bool draw_monochrome_bitmap(Canvas& canvas, PointI position, PointI size, const uint8_t* bits,
-                            ptrdiff_t stride);
-bool draw_coverage_bitmap(Canvas& canvas, PointI position, PointI size, const uint8_t* coverage,
+bool DrawMonochromeBitmap(Canvas& canvas, PointI position, PointI size, const uint8_t* bits,
                           ptrdiff_t stride);
+bool DrawCoverageBitmap(Canvas& canvas, PointI position, PointI size, const uint8_t* coverage,
+                        ptrdiff_t stride);
 
 // Whether one framebuffer's pixels can be composed into the other.
-bool is_layer_for(const FrameBuffer& layer, const FrameBuffer& framebuffer);
+bool IsLayerFor(const FrameBuffer& layer, const FrameBuffer& framebuffer);
 
 // The corner of `source_rect` lands on `position`.
-bool draw_layer(Canvas& canvas, const FrameBuffer& layer, PointI position, const RectI& source_rect,
-                BlendOp form, float opacity);
+bool DrawLayer(Canvas& canvas, const FrameBuffer& layer, PointI position, const RectI& source_rect,
+               BlendOp form, float opacity);

@@ -10,13 +10,13 @@ DepthMode depth_mode(DepthFunc function, bool write) {
 
 }  // namespace
 
-BlendOp effective_op(const DrawingState& state, bool paint_opaque) {
+BlendOp EffectiveOp(const DrawingState& state, bool paint_opaque) {
   if (state.drawing_mode == DrawingMode::ClipMaskMode) return BlendOp::copy;
   const bool covers = paint_opaque && !state.overprint_flag;
   return state.blend_op == BlendOp::source_over && covers ? BlendOp::copy : state.blend_op;
 }
 
-void choose_pipeline(PipelineSetup& setup, const DrawingState& state, BlendOp effective) {
+void ChoosePipeline(PipelineSetup& setup, const DrawingState& state, BlendOp effective) {
   setup.output = PipelineOutput::Pixels;
   if (state.drawing_mode == DrawingMode::ClipMaskMode) setup.output = PipelineOutput::ClipBits;
   if (state.pixel_count_mode) setup.output = PipelineOutput::Count;

@@ -5,7 +5,7 @@
 #include "rasterizer/drawing_state.h"
 
 // The operation as far as it differs from a plain copy: source_over of opaque paint doesn't.
-BlendOp effective_op(const DrawingState& state, bool paint_opaque);
+BlendOp EffectiveOp(const DrawingState& state, bool paint_opaque);
 
 // Fills in all but the sources and the framebuffer's share.
-void choose_pipeline(PipelineSetup& setup, const DrawingState& state, BlendOp effective);
+void ChoosePipeline(PipelineSetup& setup, const DrawingState& state, BlendOp effective);

@@ -32,7 +32,7 @@ class RasterizerSW final : public RasterizerBase {
     return estimate_memory_size(format, width, height);
   }
   bool Attach(void* pixels, PointI size, const FrameBufferFormat& format) override {
-    return canvas_.attach(pixels, size, format) && SetPixelSource(nullptr);
+    return canvas_.Attach(pixels, size, format) && SetPixelSource(nullptr);
   }
   bool SetChannelCount(int count, void* pixels) override {
     return change([&] { return framebuffer_.set_channel_count(count, pixels); });
@@ -54,7 +54,7 @@ class RasterizerSW final : public RasterizerBase {
     ReleasePixelSource();
     if (!source || source == this) return true;
     const auto layer = static_cast<RasterizerSW*>(source);
-    if (!is_layer_for(layer->framebuffer_, framebuffer_)) return false;
+    if (!IsLayerFor(layer->framebuffer_, framebuffer_)) return false;
     AddThisToListOfPixelSourceUsers(*(pixel_source_ = layer));
     return true;
   }
@@ -63,8 +63,8 @@ class RasterizerSW final : public RasterizerBase {
   }
   bool DrawPixelSource(const PointI& position, const RectI& source_rect, BlendOp form,
                        float opacity) override {
-    return draw_layer(canvas_, (pixel_source_ ? pixel_source_ : this)->framebuffer_, position,
-                      source_rect, form, opacity);
+    return DrawLayer(canvas_, (pixel_source_ ? pixel_source_ : this)->framebuffer_, position,
+                     source_rect, form, opacity);
   }
   bool SetLayerEffects(const LayerEffectList& effects) override {
     return framebuffer_.set_layer_effects(effects);
@@ -72,7 +72,7 @@ class RasterizerSW final : public RasterizerBase {
 
   // Modes.
 
-  bool SetDrawingMode(DrawingMode mode) override { return set_drawing_mode(canvas_, mode); }
+  bool SetDrawingMode(DrawingMode mode) override { return ::SetDrawingMode(canvas_, mode); }
   int GetFeatureLevel() override { return 1; }
   bool SupportsFeatureLevel(int level) override { return level == 1; }
   bool GetPixelCount(uint32_t* count) override {
@@ -81,45 +81,45 @@ class RasterizerSW final : public RasterizerBase {
   }
   void BeginPixelCount() override {
     framebuffer_.pipeline().pixel_count = 0;
-    canvas_.set(&DrawingState::pixel_count_mode, true);
+    canvas_.Set(&DrawingState::pixel_count_mode, true);
   }
-  void EndPixelCount() override { canvas_.set(&DrawingState::pixel_count_mode, false); }
+  void EndPixelCount() override { canvas_.Set(&DrawingState::pixel_count_mode, false); }
 
   // Clipping.
 
-  bool SetClipRect(const RectI& rect) override { return set_clip_rect(canvas_, rect); }
-  bool ResetClipMask(ClipReset how) override { return reset_clip_mask(canvas_, how); }
+  bool SetClipRect(const RectI& rect) override { return ::SetClipRect(canvas_, rect); }
+  bool ResetClipMask(ClipReset how) override { return ::ResetClipMask(canvas_, how); }
   bool SetClipCombineMode(ClipCombineMode mode) override {
     return is_up_to(mode, ClipCombineMode::Toggle) &&
-           canvas_.set(&DrawingState::clip_combine_mode, mode);
+           canvas_.Set(&DrawingState::clip_combine_mode, mode);
   }
-  bool BeginClip(bool keep_previous) override { return begin_clip(canvas_, keep_previous); }
-  bool BeginClipFromCurrent() override { return begin_clip_from_current(canvas_); }
-  bool EndClip() override { return end_clip(canvas_); }
-  bool PushClip(ClipMergeMode mode) override { return push_clip(canvas_, mode); }
-  bool PopClip(bool all, bool discard) override { return pop_clip(canvas_, all, discard); }
+  bool BeginClip(bool keep_previous) override { return ::BeginClip(canvas_, keep_previous); }
+  bool BeginClipFromCurrent() override { return ::BeginClipFromCurrent(canvas_); }
+  bool EndClip() override { return ::EndClip(canvas_); }
+  bool PushClip(ClipMergeMode mode) override { return ::PushClip(canvas_, mode); }
+  bool PopClip(bool all, bool discard) override { return ::PopClip(canvas_, all, discard); }
 
   // Depth.
 
-  void BeginOverlapFreeGroup() override { begin_overlap_free_group(canvas_); }
-  void EndOverlapFreeGroup() override { end_overlap_free_group(canvas_); }
-  void EnableDepth() override { enable_depth(canvas_); }
-  void DisableDepth() override { disable_depth(canvas_); }
+  void BeginOverlapFreeGroup() override { ::BeginOverlapFreeGroup(canvas_); }
+  void EndOverlapFreeGroup() override { ::EndOverlapFreeGroup(canvas_); }
+  void EnableDepth() override { ::EnableDepth(canvas_); }
+  void DisableDepth() override { ::DisableDepth(canvas_); }
   void SetDepthValue(uint32_t value) override {
-    set_with_depth(canvas_, &DrawingState::current_depth, value);
+    SetWithDepth(canvas_, &DrawingState::current_depth, value);
   }
   void FillDepthRect(const RectI& rect, uint16_t value) override {
     if (canvas_.state().depth_enabled) framebuffer_.fill_depth_rect(rect, value);
   }
   bool SetDepthFunc(DepthFunc function) override {
     return is_up_to(function, DepthFunc::LessEqualToggle) &&
-           set_with_depth(canvas_, &DrawingState::depth_func, function);
+           SetWithDepth(canvas_, &DrawingState::depth_func, function);
   }
   bool SetDepthWrite(bool on) override {
-    return set_with_depth(canvas_, &DrawingState::depth_write_flag, on);
+    return SetWithDepth(canvas_, &DrawingState::depth_write_flag, on);
   }
   bool SetColorWrite(bool on) override {
-    return set_with_depth(canvas_, &DrawingState::color_write_flag, on);
+    return SetWithDepth(canvas_, &DrawingState::color_write_flag, on);
   }
 
   // Transforms.
@@ -129,11 +129,11 @@ class RasterizerSW final : public RasterizerBase {
   void MultiplyTransform(const Affine& factor) override {
     PostMultiplyMatrix(user_transform_, factor);
   }
-  void RotateTransform(double radians) override { MultiplyTransform(rotation(radians)); }
-  void ScaleTransform(double sx, double sy) override { MultiplyTransform(scaling(sx, sy)); }
-  void TranslateTransform(double tx, double ty) override { MultiplyTransform(translation(tx, ty)); }
-  bool PushTransform() override { return transform_stack_.push(user_transform_); }
-  bool PopTransform() override { return transform_stack_.pop(user_transform_); }
+  void RotateTransform(double radians) override { MultiplyTransform(Rotation(radians)); }
+  void ScaleTransform(double sx, double sy) override { MultiplyTransform(Scaling(sx, sy)); }
+  void TranslateTransform(double tx, double ty) override { MultiplyTransform(Translation(tx, ty)); }
+  bool PushTransform() override { return transform_stack_.Push(user_transform_); }
+  bool PopTransform() override { return transform_stack_.Pop(user_transform_); }
   void GetTransform(Affine* transform) override { *transform = user_transform_; }
 
   // Colours and blending.
@@ -150,14 +150,14 @@ class RasterizerSW final : public RasterizerBase {
   }
   void GetBackgroundColor(void* color) override { framebuffer_.get_background_color(color); }
   bool SetOverprint(bool on) override {
-    return framebuffer_.layout().device_n() && canvas_.set(&DrawingState::overprint_flag, on);
+    return framebuffer_.layout().device_n() && canvas_.Set(&DrawingState::overprint_flag, on);
   }
   bool SetBlendOp(BlendOp op) override {
     const BlendOp last = framebuffer_.layout().device_n() ? BlendOp::overprint : BlendOp::none;
-    return is_up_to(op, last) && canvas_.set(&DrawingState::blend_op, op);
+    return is_up_to(op, last) && canvas_.Set(&DrawingState::blend_op, op);
   }
   bool SetColorizeSource(bool on) override {
-    return canvas_.set(&DrawingState::colorize_source, on);
+    return canvas_.Set(&DrawingState::colorize_source, on);
   }
   bool GetColorizeSource() override { return canvas_.state().colorize_source; }
 
@@ -165,11 +165,11 @@ class RasterizerSW final : public RasterizerBase {
 
   bool DrawMonochromeBitmap(const PointI& position, const PointI& size, const uint8_t* bits,
                             int stride) override {
-    return draw_monochrome_bitmap(canvas_, position, size, bits, stride);
+    return ::DrawMonochromeBitmap(canvas_, position, size, bits, stride);
   }
   bool DrawCoverageBitmap(const PointI& position, const PointI& size, const uint8_t* coverage,
                           int stride) override {
-    return draw_coverage_bitmap(canvas_, position, size, coverage, stride);
+    return ::DrawCoverageBitmap(canvas_, position, size, coverage, stride);
   }
   bool SetCoverageLevels(int levels) override {
     return change([&] { return framebuffer_.set_coverage_levels(levels); });
@@ -178,48 +178,48 @@ class RasterizerSW final : public RasterizerBase {
   bool SetImageFilters(TextureFilter minified, TextureFilter magnified) override {
     return is_up_to(minified, TextureFilter::Bilinear) &&
            is_up_to(magnified, TextureFilter::EdgeSmoothed) &&
-           canvas_.set(&DrawingState::image_min_filter, minified) &&
-           canvas_.set(&DrawingState::image_mag_filter, magnified);
+           canvas_.Set(&DrawingState::image_min_filter, minified) &&
+           canvas_.Set(&DrawingState::image_mag_filter, magnified);
   }
   bool DrawImage(const RectD& dst, const RectI& src, const PointI& image_size, const void* pixels,
                  int stride, bool premultiplied, PixelFormat format, PixelFormat source_format,
                  const void* palette, int palette_count) override {
     const SourceImage source{pixels, stride, format, source_format, palette, palette_count};
-    return images_.draw(canvas_, user_transform_, dst, src, {source, image_size, premultiplied});
+    return images_.Draw(canvas_, user_transform_, dst, src, {source, image_size, premultiplied});
   }
 
   // Triangles.
 
   void FillTriangles(const PointD* points, uint32_t count) override {
-    fill_triangles(canvas_, user_transform_, Topology::List, points, count);
+    ::FillTriangles(canvas_, user_transform_, Topology::List, points, count);
   }
   void FillTriangleStrip(const PointD* points, uint32_t count) override {
-    fill_triangles(canvas_, user_transform_, Topology::Strip, points, count);
+    ::FillTriangles(canvas_, user_transform_, Topology::Strip, points, count);
   }
   void FillTriangleFan(const PointD* points, uint32_t count) override {
-    fill_triangles(canvas_, user_transform_, Topology::Fan, points, count);
+    ::FillTriangles(canvas_, user_transform_, Topology::Fan, points, count);
   }
   void FillShadedTriangles(const PointD* points, const void* colors, uint32_t count) override {
-    fill_shaded_triangles(canvas_, user_transform_, Topology::List, points, colors, count);
+    ::FillShadedTriangles(canvas_, user_transform_, Topology::List, points, colors, count);
   }
   void FillShadedTriangleStrip(const PointD* points, const void* colors, uint32_t count) override {
-    fill_shaded_triangles(canvas_, user_transform_, Topology::Strip, points, colors, count);
+    ::FillShadedTriangles(canvas_, user_transform_, Topology::Strip, points, colors, count);
   }
   void FillShadedTriangleFan(const PointD* points, const void* colors, uint32_t count) override {
-    fill_shaded_triangles(canvas_, user_transform_, Topology::Fan, points, colors, count);
+    ::FillShadedTriangles(canvas_, user_transform_, Topology::Fan, points, colors, count);
   }
   void FillTexturedTriangles(const QelPointZ* points, const float* uv, uint32_t count) override {
-    fill_textured_triangles(canvas_, user_transform_, Topology::List, points, uv, count);
+    ::FillTexturedTriangles(canvas_, user_transform_, Topology::List, points, uv, count);
   }
   void FillTexturedTriangleStrip(const QelPointZ* points, const float* uv,
                                  uint32_t count) override {
-    fill_textured_triangles(canvas_, user_transform_, Topology::Strip, points, uv, count);
+    ::FillTexturedTriangles(canvas_, user_transform_, Topology::Strip, points, uv, count);
   }
   void FillTexturedTriangleFan(const QelPointZ* points, const float* uv, uint32_t count) override {
-    fill_textured_triangles(canvas_, user_transform_, Topology::Fan, points, uv, count);
+    ::FillTexturedTriangles(canvas_, user_transform_, Topology::Fan, points, uv, count);
   }
   void FillLitTriangles(const QelPointZ* points, uint32_t count) override {
-    fill_lit_triangles(canvas_, user_transform_, light_, points, count);
+    ::FillLitTriangles(canvas_, user_transform_, light_, points, count);
   }
   void FillTriangleList(const Corvane::TriangleList::View& list, PointD* scratch,
                         size_t scratch_bytes) override {
@@ -232,10 +232,10 @@ class RasterizerSW final : public RasterizerBase {
     ::FillRectangle(canvas_.target(), to_device(), rect);
   }
   bool FillConvexPolygon(const PointD* points, uint32_t count) override {
-    return fill_convex_polygon(canvas_, user_transform_, points, count, scratch_points_);
+    return ::FillConvexPolygon(canvas_, user_transform_, points, count, scratch_points_);
   }
   bool FillDepthPolygon(const QelPointZ* points, uint32_t count) override {
-    return fill_depth_polygon(canvas_, user_transform_, points, count, scratch_points_);
+    return ::FillDepthPolygon(canvas_, user_transform_, points, count, scratch_points_);
   }
   bool FillLinearPath(const Corvane::LinearPath::View& path) override {
     return paths_.FillLinearPath(canvas_.target(), to_device(), path);
@@ -260,12 +260,12 @@ class RasterizerSW final : public RasterizerBase {
     DrawCircleOutline(centre, radius, width);
   }
   void DrawCircleOutline(const PointD& centre, float radius, float width) override {
-    if (width > 0) draw_circle_outline(canvas_, circle(centre, radius, width));
+    if (width > 0) ::DrawCircleOutline(canvas_, circle(centre, radius, width));
   }
   void SetSnapToPixel(bool on) override { snap_to_pixel_ = on; }
   bool GetSnapToPixel() override { return snap_to_pixel_; }
   bool SetLineMode(LineMode mode) override {
-    return is_up_to(mode, LineMode::Wide) && canvas_.set(&DrawingState::line_mode, mode) &&
+    return is_up_to(mode, LineMode::Wide) && canvas_.Set(&DrawingState::line_mode, mode) &&
            mode == LineMode::Thin;
   }
   void SetLineOptions(bool cap_ends, bool second) override {
@@ -273,98 +273,98 @@ class RasterizerSW final : public RasterizerBase {
     line_options_[1] = second;
   }
   bool DrawLines(const PointD* points, uint32_t count) override {
-    return draw_lines(canvas_, user_transform_, line_options_[0], points, count);
+    return ::DrawLines(canvas_, user_transform_, line_options_[0], points, count);
   }
   bool DrawPolyline(const PointD* points, uint32_t count, bool closed) override {
-    return draw_polyline(canvas_, user_transform_, line_options_[0], points, count, closed);
+    return ::DrawPolyline(canvas_, user_transform_, line_options_[0], points, count, closed);
   }
 
   // Textures.
 
   bool SetActiveTextureStage(int stage) override {
-    return is_up_to(stage, 1) && canvas_.set(&DrawingState::active_stage, stage);
+    return is_up_to(stage, 1) && canvas_.Set(&DrawingState::active_stage, stage);
   }
-  bool SetTextureCombineMode(CombineMode mode) override { return textures_.set_combine_mode(mode); }
+  bool SetTextureCombineMode(CombineMode mode) override { return textures_.SetCombineMode(mode); }
   Texture* CreateGradientTexture(GradientMode mode, const float* focus, PixelFormat format,
                                  const void* ramp, int count) override {
-    return textures_.create_gradient(mode, focus, format, ramp, count);
+    return textures_.CreateGradient(mode, focus, format, ramp, count);
   }
   Texture* CreateTexture(bool build_mip_levels, const PointI& size, PixelFormat format) override {
-    return textures_.create(build_mip_levels, size, format, nullptr);
+    return textures_.Create(build_mip_levels, size, format, nullptr);
   }
   Texture* CreateTextureFromPixels(bool build_mip_levels, const PointI& size, const void* pixels,
                                    int stride, PixelFormat format, PixelFormat source_format,
                                    const void* palette, int palette_count) override {
     const SourceImage image{pixels, stride, format, source_format, palette, palette_count};
-    return textures_.create(build_mip_levels, size, format, &image);
+    return textures_.Create(build_mip_levels, size, format, &image);
   }
-  bool DeleteTexture(Texture* texture) override { return textures_.destroy(texture); }
+  bool DeleteTexture(Texture* texture) override { return textures_.Destroy(texture); }
   bool IsTexture(const Texture* texture) override { return textures_.owns(texture); }
-  bool BindTexture(Texture* texture) override { return textures_.bind(texture); }
+  bool BindTexture(Texture* texture) override { return textures_.Bind(texture); }
 
   bool CopyImageToTexture(const PointI& position, const RectI& rect) override {
-    return textures_.copy_image(position, rect);
+    return textures_.CopyImage(position, rect);
   }
   bool SetTextureSubImage(const PointI& position, const PointI& size, const void* pixels,
                           int stride, PixelFormat format, PixelFormat source_format,
                           const void* palette, int palette_count) override {
     const SourceImage image{pixels, stride, format, source_format, palette, palette_count};
-    return textures_.edit([&](Texture_SW& t) { return t.SetSubImage(position, size, image); });
+    return textures_.Edit([&](Texture_SW& t) { return t.SetSubImage(position, size, image); });
   }
   bool GetTextureImage(void* pixels, int stride) override {
-    return textures_.read([&](Texture_SW& t) { return t.GetImage(pixels, stride); });
+    return textures_.Read([&](Texture_SW& t) { return t.GetImage(pixels, stride); });
   }
 
   bool SetTextureGradientFocus(const float* focus) override {
-    return textures_.edit([&](Texture_SW& t) { return t.SetGradientFocus(focus); });
+    return textures_.Edit([&](Texture_SW& t) { return t.SetGradientFocus(focus); });
   }
   bool SetTextureFilters(TextureFilter minified, TextureFilter magnified) override {
-    return textures_.set_filters(minified, magnified);
+    return textures_.SetFilters(minified, magnified);
   }
   bool GetTextureFilters(TextureFilter* minified, TextureFilter* magnified) override {
-    return textures_.get(&Texture_SW::min_filter, minified, &Texture_SW::mag_filter, magnified);
+    return textures_.Get(&Texture_SW::min_filter, minified, &Texture_SW::mag_filter, magnified);
   }
   bool SetTextureMinLevel(int level) override {
-    return textures_.set_level(&Texture_SW::min_level, level);
+    return textures_.SetLevel(&Texture_SW::min_level, level);
   }
   bool SetTextureMaxLevel(int level) override {
-    return textures_.set_level(&Texture_SW::max_level, level);
+    return textures_.SetLevel(&Texture_SW::max_level, level);
   }
   bool GetTextureLevelRange(int* min_level, int* max_level) override {
-    return textures_.get(&Texture_SW::min_level, min_level, &Texture_SW::max_level, max_level);
+    return textures_.Get(&Texture_SW::min_level, min_level, &Texture_SW::max_level, max_level);
   }
-  bool SetTextureWrap(WrapMode u, WrapMode v) override { return textures_.set_wrap(u, v); }
+  bool SetTextureWrap(WrapMode u, WrapMode v) override { return textures_.SetWrap(u, v); }
   bool GetTextureWrap(WrapMode* u, WrapMode* v) override {
-    return textures_.get(&Texture_SW::wrap_u, u, &Texture_SW::wrap_v, v);
+    return textures_.Get(&Texture_SW::wrap_u, u, &Texture_SW::wrap_v, v);
   }
   bool SetTextureBorderColor(const void* texel) override {
-    return textures_.edit([&](Texture_SW& t) { t.SetBorderColor(texel); });
+    return textures_.Edit([&](Texture_SW& t) { t.SetBorderColor(texel); });
   }
   bool GetTextureBorderColor(void* texel) override {
-    return textures_.read([&](Texture_SW& t) { t.GetBorderColor(texel); });
+    return textures_.Read([&](Texture_SW& t) { t.GetBorderColor(texel); });
   }
 
   bool ResetTextureTransform() override { return SetTextureTransform({}); }
   bool SetTextureTransform(const Affine& transform) override {
-    return textures_.edit([&](Texture_SW& t) { t.user_matrix = transform; });
+    return textures_.Edit([&](Texture_SW& t) { t.user_matrix = transform; });
   }
   bool MultiplyTextureTransform(const Affine& factor) override {
-    return textures_.edit([&](Texture_SW& t) { PostMultiplyMatrix(t.user_matrix, factor); });
+    return textures_.Edit([&](Texture_SW& t) { PostMultiplyMatrix(t.user_matrix, factor); });
   }
   bool RotateTextureTransform(double radians) override {
-    return MultiplyTextureTransform(rotation(radians));
+    return MultiplyTextureTransform(Rotation(radians));
   }
   bool ScaleTextureTransform(double sx, double sy) override {
-    return MultiplyTextureTransform(scaling(sx, sy));
+    return MultiplyTextureTransform(Scaling(sx, sy));
   }
   bool TranslateTextureTransform(double tx, double ty) override {
-    return MultiplyTextureTransform(translation(tx, ty));
+    return MultiplyTextureTransform(Translation(tx, ty));
   }
 
  private:
   template <class Edit>
   bool change(Edit edit_framebuffer) {
-    return canvas_.change([&](DrawingState&) { return edit_framebuffer(); });
+    return canvas_.Change([&](DrawingState&) { return edit_framebuffer(); });
   }
   Affine to_device() const { return canvas_.to_device(user_transform_); }
   Circle circle(PointD centre, float radius, float width) const {

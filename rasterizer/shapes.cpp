@@ -44,7 +44,7 @@ DepthSlope depth_slope(const sampling::Plane& z) {
 std::optional<DepthSlope> triangle_slope(const Triangle& points, float z0, float z1, float z2) {
   const sampling::PlaneSolver solver(points.data());
   if (solver.degenerate()) return {};
-  return depth_slope(solver.solve<float>(z0, z1, z2));
+  return depth_slope(solver.Solve<float>(z0, z1, z2));
 }
 
 // The plane that fits all vertices best; nothing for a polygon without area.
@@ -82,9 +82,9 @@ template <class Draw>
 void draw_without_overlap(Canvas& canvas, bool segments_meet, Draw draw) {
   const bool group = segments_meet && canvas.op() != BlendOp::copy &&
                      !canvas.state().group_active && !canvas.state().depth_enabled;
-  if (group) begin_overlap_free_group(canvas);
+  if (group) BeginOverlapFreeGroup(canvas);
   draw();
-  if (group) end_overlap_free_group(canvas);
+  if (group) EndOverlapFreeGroup(canvas);
 }
 
 LineStyle line_style(Canvas& canvas, bool cap_ends) {
@@ -96,22 +96,22 @@ LineStyle line_style(Canvas& canvas, bool cap_ends) {
 
 }  // namespace
 
-void fill_triangles(Canvas& canvas, const Affine& user, Topology topology, const PointD* points,
-                    uint32_t count) {
+void FillTriangles(Canvas& canvas, const Affine& user, Topology topology, const PointD* points,
+                   uint32_t count) {
   const ScanTarget target = canvas.target();
   const Affine device = canvas.to_device(user);
-  for_each_triangle(topology, count, [&](uint32_t i, uint32_t j, uint32_t k) {
+  ForEachTriangle(topology, count, [&](uint32_t i, uint32_t j, uint32_t k) {
     FillTriangle(target, transformed(device, points[i], points[j], points[k]).data());
   });
 }
 
-void fill_shaded_triangles(Canvas& canvas, const Affine& user, Topology topology,
-                           const PointD* points, const void* colors, uint32_t count) {
+void FillShadedTriangles(Canvas& canvas, const Affine& user, Topology topology,
+                         const PointD* points, const void* colors, uint32_t count) {
   // Vertex colours stand in for the active stage's texture. On stage 1 nothing would combine them.
   const DrawingState& state = canvas.state();
   if (state.drawing_mode == DrawingMode::ClipMaskMode || state.stage_textures[0] ||
       state.active_stage == 1) {
-    return fill_triangles(canvas, user, topology, points, count);
+    return FillTriangles(canvas, user, topology, points, count);
   }
 
   ColorInterpolator interpolator(canvas.framebuffer().layout(),
@@ -121,27 +121,27 @@ void fill_shaded_triangles(Canvas& canvas, const Affine& user, Topology topology
   const auto color = [&](size_t i) {
     return static_cast<const uint8_t*>(colors) + i * interpolator.record_size();
   };
-  for_each_triangle(topology, count, [&](uint32_t i, uint32_t j, uint32_t k) {
+  ForEachTriangle(topology, count, [&](uint32_t i, uint32_t j, uint32_t k) {
     const void* const corners[] = {color(i), color(j), color(k)};
     if (!interpolator.SetupVertexColors(transformed(user, points[i], points[j], points[k]).data(),
                                         corners, premultiply))
       return;
-    canvas.draw_from(interpolator, [&] {
+    canvas.DrawFrom(interpolator, [&] {
       FillTriangle(canvas.target(), transformed(device, points[i], points[j], points[k]).data());
     });
   });
 }
 
-void fill_textured_triangles(Canvas& canvas, const Affine& user, Topology topology,
-                             const QelPointZ* points, const float* uv, uint32_t count) {
+void FillTexturedTriangles(Canvas& canvas, const Affine& user, Topology topology,
+                           const QelPointZ* points, const float* uv, uint32_t count) {
   Texture_SW* const texture = canvas.state().stage_textures[canvas.state().active_stage];
   const Affine device = canvas.to_device(user);
-  for_each_triangle(topology, count, [&](size_t i, size_t j, size_t k) {
+  ForEachTriangle(topology, count, [&](size_t i, size_t j, size_t k) {
     const QelPointZ &p = points[i], &q = points[j], &r = points[k];
     if (texture) {
       const float corners[] = {uv[2 * i],     uv[2 * i + 1], uv[2 * j],
                                uv[2 * j + 1], uv[2 * k],     uv[2 * k + 1]};
-      canvas.change([&](DrawingState&) {
+      canvas.Change([&](DrawingState&) {
         texture->SetTriangleMapping(transformed(user, p, q, r).data(), corners);
       });
     }
@@ -153,22 +153,22 @@ void fill_textured_triangles(Canvas& canvas, const Affine& user, Topology topolo
     FillTriangle(canvas.target(slope ? &*slope : nullptr), triangle.data());
   });
   if (texture)
-    canvas.change([&](DrawingState&) { texture->setup_valid = false; });  // Its own mapping again.
+    canvas.Change([&](DrawingState&) { texture->setup_valid = false; });  // Its own mapping again.
 }
 
-void fill_lit_triangles(Canvas& canvas, const Affine& user, const Light& light,
-                        const QelPointZ* points, uint32_t count) {
+void FillLitTriangles(Canvas& canvas, const Affine& user, const Light& light,
+                      const QelPointZ* points, uint32_t count) {
   FrameBuffer& framebuffer = canvas.framebuffer();
   if (framebuffer.layout().kind != PixelKind::RGB8 && framebuffer.layout().kind != PixelKind::RGB8g)
     return;
   const auto paint = [&](Pixel_ARGB8 color) {
-    canvas.change([&](DrawingState&) { framebuffer.set_foreground_color(&color); });
+    canvas.Change([&](DrawingState&) { framebuffer.set_foreground_color(&color); });
   };
 
   Pixel_ARGB8 base;
   framebuffer.get_foreground_color(&base);
   const Affine device = canvas.to_device(user);
-  for_each_triangle(Topology::List, count, [&](uint32_t i, uint32_t j, uint32_t k) {
+  ForEachTriangle(Topology::List, count, [&](uint32_t i, uint32_t j, uint32_t k) {
     const float intensity = lit_intensity(points + i, light);
     const auto lit = [&](uint8_t channel) {
       return uint8_t(clamped(channel * intensity + 0.5f, 0, 255));
@@ -179,15 +179,15 @@ void fill_lit_triangles(Canvas& canvas, const Affine& user, const Light& light,
   paint(base);
 }
 
-bool fill_convex_polygon(Canvas& canvas, const Affine& user, const PointD* points, uint32_t count,
-                         Buffer<PointD>& scratch) {
+bool FillConvexPolygon(Canvas& canvas, const Affine& user, const PointD* points, uint32_t count,
+                       Buffer<PointD>& scratch) {
   if (!transform_points(scratch, canvas.to_device(user), points, count)) return false;
   ScanConvexPolygon(canvas.target(), scratch.data(), count);
   return true;
 }
 
-bool fill_depth_polygon(Canvas& canvas, const Affine& user, const QelPointZ* points, uint32_t count,
-                        Buffer<PointD>& scratch) {
+bool FillDepthPolygon(Canvas& canvas, const Affine& user, const QelPointZ* points, uint32_t count,
+                      Buffer<PointD>& scratch) {
   if (!transform_points(scratch, canvas.to_device(user), points, count)) return false;
   if (!canvas.state().depth_enabled) {
     ScanConvexPolygon(canvas.target(), scratch.data(), count);
@@ -197,8 +197,8 @@ bool fill_depth_polygon(Canvas& canvas, const Affine& user, const QelPointZ* poi
   return true;
 }
 
-void draw_circle_outline(Canvas& canvas, const Circle& circle) {
-  canvas.draw_with(
+void DrawCircleOutline(Canvas& canvas, const Circle& circle) {
+  canvas.DrawWith(
       [&](DrawingState& state) {
         state.stage_textures[0] = nullptr;
         state.paints_background = true;
@@ -206,8 +206,8 @@ void draw_circle_outline(Canvas& canvas, const Circle& circle) {
       [&] { FillRing(canvas.target(), circle); });
 }
 
-bool draw_lines(Canvas& canvas, const Affine& user, bool cap_ends, const PointD* points,
-                uint32_t count) {
+bool DrawLines(Canvas& canvas, const Affine& user, bool cap_ends, const PointD* points,
+               uint32_t count) {
   if (count % 2) return false;
   const LineStyle style = line_style(canvas, cap_ends);
   draw_without_overlap(canvas, count > 2 && !style.wide,
@@ -215,8 +215,8 @@ bool draw_lines(Canvas& canvas, const Affine& user, bool cap_ends, const PointD*
   return true;
 }
 
-bool draw_polyline(Canvas& canvas, const Affine& user, bool cap_ends, const PointD* points,
-                   uint32_t count, bool closed) {
+bool DrawPolyline(Canvas& canvas, const Affine& user, bool cap_ends, const PointD* points,
+                  uint32_t count, bool closed) {
   if (count < 2) return false;
   const LineStyle style = line_style(canvas, cap_ends);
   draw_without_overlap(canvas, count > 2,

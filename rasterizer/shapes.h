@@ -12,25 +12,25 @@
 #include "rasterizer/scan/triangles.h"
 
 // `user` is the host's transform.
-void fill_triangles(Canvas& canvas, const Affine& user, Topology topology, const PointD* points,
-                    uint32_t count);
-void fill_shaded_triangles(Canvas& canvas, const Affine& user, Topology topology,
-                           const PointD* points, const void* colors, uint32_t count);
-void fill_textured_triangles(Canvas& canvas, const Affine& user, Topology topology,
-                             const QelPointZ* points, const float* uv, uint32_t count);
-void fill_lit_triangles(Canvas& canvas, const Affine& user, const Light& light,
-                        const QelPointZ* points, uint32_t count);
+void FillTriangles(Canvas& canvas, const Affine& user, Topology topology, const PointD* points,
+                   uint32_t count);
+void FillShadedTriangles(Canvas& canvas, const Affine& user, Topology topology,
+                         const PointD* points, const void* colors, uint32_t count);
+void FillTexturedTriangles(Canvas& canvas, const Affine& user, Topology topology,
+                           const QelPointZ* points, const float* uv, uint32_t count);
+void FillLitTriangles(Canvas& canvas, const Affine& user, const Light& light,
+                      const QelPointZ* points, uint32_t count);
 
 // False if the scratch can't grow.
-bool fill_convex_polygon(Canvas& canvas, const Affine& user, const PointD* points, uint32_t count,
-                         Buffer<PointD>& scratch);
-bool fill_depth_polygon(Canvas& canvas, const Affine& user, const QelPointZ* points, uint32_t count,
-                        Buffer<PointD>& scratch);
+bool FillConvexPolygon(Canvas& canvas, const Affine& user, const PointD* points, uint32_t count,
+                       Buffer<PointD>& scratch);
+bool FillDepthPolygon(Canvas& canvas, const Affine& user, const QelPointZ* points, uint32_t count,
+                      Buffer<PointD>& scratch);
 
 // In the background colour, without stage 0's texture.
-void draw_circle_outline(Canvas& canvas, const Circle& circle);
+void DrawCircleOutline(Canvas& canvas, const Circle& circle);
 
-bool draw_lines(Canvas& canvas, const Affine& user, bool cap_ends, const PointD* points,
-                uint32_t count);
-bool draw_polyline(Canvas& canvas, const Affine& user, bool cap_ends, const PointD* points,
-                   uint32_t count, bool closed);
+bool DrawLines(Canvas& canvas, const Affine& user, bool cap_ends, const PointD* points,
+               uint32_t count);
+bool DrawPolyline(Canvas& canvas, const Affine& user, bool cap_ends, const PointD* points,
+                  uint32_t count, bool closed);

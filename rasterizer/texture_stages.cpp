@@ -26,7 +26,7 @@ void pick_colorants(const bitmap_image_array& texels, PixelFormat format,
 
 }  // namespace
 
-bool samples_fit(PixelFormat format, PixelLayout layout) {
+bool SamplesFit(PixelFormat format, PixelLayout layout) {
   if (format.single_colorant() && format.selector >= layout.colorants) return false;
   switch (format.type) {
     case enumPixelFormat::ARGB8: return layout.kind == PixelKind::RGB8;
@@ -43,11 +43,11 @@ bool samples_fit(PixelFormat format, PixelLayout layout) {
 bool TextureStages::accepts(PixelFormat format) const {
   const FrameBuffer& framebuffer = canvas_.framebuffer();
   const bool process_inks = framebuffer.layout().device_n() && !format.single_colorant();
-  return samples_fit(format, framebuffer.layout()) &&
+  return SamplesFit(format, framebuffer.layout()) &&
          (!process_inks || framebuffer.process_colors());
 }
 
-Texture* TextureStages::create(bool build_mip_levels, PointI size, PixelFormat format,
+Texture* TextureStages::Create(bool build_mip_levels, PointI size, PixelFormat format,
                                const SourceImage* image) {
   if (std::min(size.x, size.y) < 1 || std::max(size.x, size.y) > max_texture_dimension ||
       !accepts(format))
@@ -57,8 +57,8 @@ Texture* TextureStages::create(bool build_mip_levels, PointI size, PixelFormat f
   return adopt(std::move(texture));
 }
 
-Texture* TextureStages::create_gradient(GradientMode mode, const float* focus, PixelFormat format,
-                                        const void* ramp, int count) {
+Texture* TextureStages::CreateGradient(GradientMode mode, const float* focus, PixelFormat format,
+                                       const void* ramp, int count) {
   return accepts(format) ? adopt(MakeGradientTexture(format, mode, focus, ramp, count)) : nullptr;
 }
 
@@ -70,7 +70,7 @@ Texture* TextureStages::adopt(std::unique_ptr<Texture_SW> texture) {
   return handle;
 }
 
-bool TextureStages::destroy(const Texture* texture) {
+bool TextureStages::Destroy(const Texture* texture) {
   if (!texture) return true;
   for (int stage : {0, 1}) {
     if (canvas_.state().stage_textures[stage] == texture) put(stage, nullptr);
@@ -78,7 +78,7 @@ bool TextureStages::destroy(const Texture* texture) {
   return texture_list_.erase(texture);
 }
 
-bool TextureStages::bind(const Texture* texture) {
+bool TextureStages::Bind(const Texture* texture) {
   Texture_SW* own = nullptr;
   if (texture) {
     // One that was made before another Attach may not fit any more.
@@ -91,20 +91,20 @@ bool TextureStages::bind(const Texture* texture) {
 }
 
 void TextureStages::put(int stage, Texture_SW* texture) {
-  canvas_.change([&](DrawingState& state) {
+  canvas_.Change([&](DrawingState& state) {
     state.stage_textures[stage] = texture;
     if (!state.stage_textures[1]) state.combine_mode = CombineMode::combine_none;
   });
 }
 
-bool TextureStages::set_combine_mode(CombineMode mode) {
+bool TextureStages::SetCombineMode(CombineMode mode) {
   const bool possible = canvas_.state().stage_textures[1] || mode == CombineMode::combine_none;
   return possible && is_up_to(mode, CombineMode::combine_tint) &&
-         canvas_.set(&DrawingState::combine_mode, mode);
+         canvas_.Set(&DrawingState::combine_mode, mode);
 }
 
-bool TextureStages::set_filters(TextureFilter minified, TextureFilter magnified) {
-  return is_up_to(magnified, TextureFilter::EdgeSmoothed) && edit([&](Texture_SW& texture) {
+bool TextureStages::SetFilters(TextureFilter minified, TextureFilter magnified) {
+  return is_up_to(magnified, TextureFilter::EdgeSmoothed) && Edit([&](Texture_SW& texture) {
            texture.mag_filter = magnified;  // Even if the other one is refused.
            if (!is_up_to(minified, TextureFilter::Bilinear)) return false;
            texture.min_filter = minified;
@@ -112,21 +112,21 @@ bool TextureStages::set_filters(TextureFilter minified, TextureFilter magnified)
          });
 }
 
-bool TextureStages::set_wrap(WrapMode u, WrapMode v) {
+bool TextureStages::SetWrap(WrapMode u, WrapMode v) {
   return is_up_to(u, WrapMode::Border) && is_up_to(v, WrapMode::Border) &&
-         edit([&](Texture_SW& texture) {
+         Edit([&](Texture_SW& texture) {
            texture.wrap_u = u;
            texture.wrap_v = v;
          });
 }
 
-bool TextureStages::set_level(int Texture_SW::*limit, int level) {
-  return edit(
+bool TextureStages::SetLevel(int Texture_SW::*limit, int level) {
+  return Edit(
       [&](Texture_SW& texture) { texture.*limit = std::clamp(level, 0, texture.last_level); });
 }
 
-bool TextureStages::copy_image(PointI position, const RectI& rect) {
-  return edit([&](Texture_SW& texture) {
+bool TextureStages::CopyImage(PointI position, const RectI& rect) {
+  return Edit([&](Texture_SW& texture) {
     const Storage& storage = canvas_.framebuffer().storage();
     const PixelLayout layout = storage.surface().layout;
     const RectI area = intersect_rect(rect, storage.bounds());

@@ -8,30 +8,30 @@
 #include "texture/texture.h"
 
 // Whether a source of this format delivers the samples that such pixels are painted from.
-bool samples_fit(PixelFormat format, PixelLayout layout);
+bool SamplesFit(PixelFormat format, PixelLayout layout);
 
 // What concerns one texture goes to that of the active stage, and is false without one.
 class TextureStages {
  public:
   explicit TextureStages(Canvas& canvas) : canvas_(canvas) {}
 
-  Texture* create(bool build_mip_levels, PointI size, PixelFormat format, const SourceImage* image);
-  Texture* create_gradient(GradientMode mode, const float* focus, PixelFormat format,
-                           const void* ramp, int count);
+  Texture* Create(bool build_mip_levels, PointI size, PixelFormat format, const SourceImage* image);
+  Texture* CreateGradient(GradientMode mode, const float* focus, PixelFormat format,
+                          const void* ramp, int count);
   bool owns(const Texture* texture) const { return texture_list_.count(texture); }
-  bool destroy(const Texture* texture);
+  bool Destroy(const Texture* texture);
 
-  bool bind(const Texture* texture);
-  bool set_combine_mode(CombineMode mode);
+  bool Bind(const Texture* texture);
+  bool SetCombineMode(CombineMode mode);
 
-  bool set_filters(TextureFilter minified, TextureFilter magnified);
-  bool set_wrap(WrapMode u, WrapMode v);
-  bool set_level(int Texture_SW::*limit, int level);
-  bool copy_image(PointI position, const RectI& rect);
+  bool SetFilters(TextureFilter minified, TextureFilter magnified);
+  bool SetWrap(WrapMode u, WrapMode v);
+  bool SetLevel(int Texture_SW::*limit, int level);
+  bool CopyImage(PointI position, const RectI& rect);
 
   // `action(texture)` may answer nothing, which counts as true.
   template <class Action>
-  bool read(Action action) const {
+  bool Read(Action action) const {
     Texture_SW* texture = canvas_.state().stage_textures[canvas_.state().active_stage];
     if (!texture) return false;
     if constexpr (std::is_void_v<decltype(action(*texture))>) {
@@ -43,9 +43,9 @@ class TextureStages {
   }
 
   template <class Action>
-  bool edit(Action action) {
-    return canvas_.change([&](DrawingState&) {
-      return read([&](Texture_SW& texture) {
+  bool Edit(Action action) {
+    return canvas_.Change([&](DrawingState&) {
+      return Read([&](Texture_SW& texture) {
         texture.setup_valid = false;
         return action(texture);
       });
@@ -53,9 +53,9 @@ class TextureStages {
   }
 
   template <class Value>
-  bool get(Value Texture_SW::*first, Value* first_out, Value Texture_SW::*second,
+  bool Get(Value Texture_SW::*first, Value* first_out, Value Texture_SW::*second,
            Value* second_out) const {
-    return read([&](const Texture_SW& texture) {
+    return Read([&](const Texture_SW& texture) {
       *first_out = texture.*first;
       *second_out = texture.*second;
     });

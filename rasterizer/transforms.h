@@ -7,15 +7,15 @@
 #include "include/rasterizer_types/geometry.h"
 #include "platform/memory.h"
 
-inline Affine rotation(double radians) {
+inline Affine Rotation(double radians) {
   const double cos = std::cos(radians), sin = std::sin(radians);
   return {cos, -sin, 0, sin, cos, 0};
 }
-constexpr Affine scaling(double sx, double sy) { return {sx, 0, 0, 0, sy, 0}; }
-constexpr Affine translation(double tx, double ty) { return {1, 0, tx, 0, 1, ty}; }
+constexpr Affine Scaling(double sx, double sy) { return {sx, 0, 0, 0, sy, 0}; }
+constexpr Affine Translation(double tx, double ty) { return {1, 0, tx, 0, 1, ty}; }
 
 // All zero if there is none.
-constexpr Affine inverse(const Affine& m) {
+constexpr Affine Inverse(const Affine& m) {
   const double det = m.a * m.e - m.b * m.d;
   if (det == 0) return {0, 0, 0, 0, 0, 0};
   return {m.e / det,  -m.b / det, (m.b * m.f - m.e * m.c) / det,
@@ -24,11 +24,11 @@ constexpr Affine inverse(const Affine& m) {
 
 class TransformStack {
  public:
-  bool push(const Affine& transform) {
+  bool Push(const Affine& transform) {
     return try_grow([&] { saved_.push_back(transform); });
   }
 
-  bool pop(Affine& transform) {
+  bool Pop(Affine& transform) {
     if (saved_.empty()) return false;
     transform = saved_.back();
     saved_.pop_back();

@@ -67,17 +67,17 @@ void locate_nearest(const Axis& axis, int x, int y, int count, Taps& taps) {
     if constexpr (periodic(wrap))
       return position_in_period(u, 0, texels_per_period(wrap, size));
     else if constexpr (wrap == WrapMode::Clamp)
-      return at_most(at_least(u + tolerance, 0), size - 1);
+      return AtMost(AtLeast(u + tolerance, 0), size - 1);
     else
-      return u >= -tolerance ? at_most(u + tolerance, size) : F64x2{} + double(size);
+      return u >= -tolerance ? AtMost(u + tolerance, size) : F64x2{} + double(size);
   };
-  for_each_four_columns(x, count, [&](int i, F64x2 low, F64x2 high) {
+  ForEachFourColumns(x, count, [&](int i, F64x2 low, F64x2 high) {
     if constexpr (wrap == WrapMode::Mirror)
       store(taps.first + i, wrapped<wrap>(whole_parts(position(low), position(high)), size));
     else if constexpr (wrap == WrapMode::Repeat)
       store(taps.first + i, whole_parts(position(low), position(high)));
     else
-      store(taps.first + i, truncate(position(low), position(high)));
+      store(taps.first + i, Truncate(position(low), position(high)));
   });
 }
 
@@ -95,7 +95,7 @@ auto step_positions(const Axis& axis) {
     const double high = (wrap == WrapMode::Clamp ? axis.size - 1 : axis.size) + step / 2;
     const double to_fixed = (rounder / full_weight - 0.5) * step;
     return [=](F64x2 u) {
-      return U64x2(at_most(at_least(u, low), high) + to_fixed) << (32 - weight_bits);
+      return U64x2(AtMost(AtLeast(u, low), high) + to_fixed) << (32 - weight_bits);
     };
   }
 }
@@ -107,7 +107,7 @@ void store_filtered(Taps& taps, int i, U32x4 step, U32x4 weight, uint32_t size, 
   if (wrap == WrapMode::Border || wrap == WrapMode::Mirror) first = wrapped<wrap>(first, size);
   store(taps.first + i, first);
   store(taps.second + i, wrapped<wrap>((step + 1) >> shift, size));
-  store(taps.weights + i, weight_pairs(weight));
+  store(taps.weights + i, WeightPairs(weight));
 }
 
 template <WrapMode wrap>
@@ -116,7 +116,7 @@ void locate_filtered(const Axis& axis, int x, int y, int count, Taps& taps) {
   const auto position = step_positions<wrap>(axis);
   const uint32_t size = axis.size;
   const int shift = axis.shift;
-  for_each_four_columns(x, count, [&](int i, F64x2 low_columns, F64x2 high_columns) {
+  ForEachFourColumns(x, count, [&](int i, F64x2 low_columns, F64x2 high_columns) {
     const U64x2 low = position(coordinate(low_columns)), high = position(coordinate(high_columns));
     store_filtered<wrap>(taps, i, whole_parts(low, high), weights(low, high), size, shift);
   });
@@ -179,7 +179,7 @@ constexpr const LocateFn* locators_by_wrap[] = {
 
 }  // namespace
 
-void Axis::locate(const SampleRun& run, Taps& taps) const {
+void Axis::Locate(const SampleRun& run, Taps& taps) const {
   if (!run.stepped()) {
     locators_by_wrap[int(wrap)][filtered](*this, run.x, run.y, run.count, taps);
   } else if (wrap == WrapMode::Repeat) {

@@ -39,7 +39,7 @@ struct Axis {
 
   // The taps lie inside whatever the numbers are. Only Repeat can be stepped, and Clamp with one
   // step to a texel.
-  void locate(const SampleRun& run, Taps& taps) const;
+  void Locate(const SampleRun& run, Taps& taps) const;
 
   // Where the columns of every row fall on the centres of successive texels: column 0's texel.
   std::optional<int> texel_offset() const;

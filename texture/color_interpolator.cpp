@@ -16,8 +16,8 @@ namespace {
 // A vertex colour in the channels of a sample. Inks turn into the paper that they leave bare.
 template <class Type>
 auto vertex_values(const void* record, bool premultiply) {
-  typename Type::Stored color = Type::decode(load<typename Type::Caller>(record));
-  complement_inks<Type>(&color);
+  typename Type::Stored color = Type::Decode(load<typename Type::Caller>(record));
+  ComplementInks<Type>(&color);
   constexpr int max = channel_max<typename Type::Channel>;
   const float factor = premultiply && color.back() != max ? color.back() * (1.0f / max) : 1;
   std::array<float, color.size()> values;
@@ -71,7 +71,7 @@ void ColorInterpolator::SolveColorPlanes(const PointD points[3], const void* con
       std::min({c0.back(), c1.back(), c2.back()}) < channel_max<typename Type::Channel>;
   const PlaneSolver solver(points);
   for (size_t k = 0; k < c0.size(); ++k) {
-    const Plane plane = solver.solve<float>(c0[k], c1[k], c2[k]);
+    const Plane plane = solver.Solve<float>(c0[k], c1[k], c2[k]);
     dx_[k] = plane.dx;
     dy_[k] = plane.dy;
     origin_[k] = plane.origin + 0.5;
@@ -91,12 +91,12 @@ void ColorInterpolator::FetchInterpolatedColor(const void* source, void* samples
     const F64x2 row = load<F64x2>(planes.dy_ + k) * double(y);
     const F64x2 value =
         (row + column * load<F64x2>(planes.dx_ + k)) + load<F64x2>(planes.origin_ + k);
-    const F64x2 limited = at_most(value, channel_max<Channel>);
-    return sizeof(Channel) == 1 ? limited : at_least(limited, 0);  // Bytes saturate when stored.
+    const F64x2 limited = AtMost(value, channel_max<Channel>);
+    return sizeof(Channel) == 1 ? limited : AtLeast(limited, 0);  // Bytes saturate when stored.
   };
   for (int i = 0; i < count; ++i, column += 1, out += Type::sample_size) {
-    store_channels<Channel, 4>(out, truncate(channel_pair(0), channel_pair(2)));
-    if (Type::inks) store(out + 4 * sizeof(Channel), Channel(at_least(channel_pair(4), 0)[0]));
+    StoreChannels<Channel, 4>(out, Truncate(channel_pair(0), channel_pair(2)));
+    if (Type::inks) store(out + 4 * sizeof(Channel), Channel(AtLeast(channel_pair(4), 0)[0]));
   }
 }
 

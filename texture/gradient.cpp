@@ -18,25 +18,25 @@ void locate_on_ramp(const Gradient gradient, int x, int y, int count, Taps& taps
     const F64x2 u = u_at(columns), v = v_at(columns);
     const F64x2 distance = mode == GradientMode::Radial ? _mm_sqrt_pd(v * v + u * u)
                                                         : _mm_max_pd(magnitude(v), magnitude(u));
-    return at_most(at_least(distance * gradient.scale + gradient.offset, 0), 1) * end;
+    return AtMost(AtLeast(distance * gradient.scale + gradient.offset, 0), 1) * end;
   };
-  for_each_four_columns(x, count, [&](int i, F64x2 low, F64x2 high) {
-    const U32x4 fixed = U32x4(truncate(position(low), position(high)));
+  ForEachFourColumns(x, count, [&](int i, F64x2 low, F64x2 high) {
+    const U32x4 fixed = U32x4(Truncate(position(low), position(high)));
     store(taps.first + i, fixed >> weight_bits);
-    store(taps.weights + i, weight_pairs(fixed & (full_weight - 1)));
+    store(taps.weights + i, WeightPairs(fixed & (full_weight - 1)));
   });
 }
 
 }  // namespace
 
-void Gradient::set_focus(float focus) {
+void Gradient::SetFocus(float focus) {
   constexpr float last_focus = 0.99999899f;
   focus = focus > 0 ? std::min(focus, last_focus) : 0;
   scale = 1 / (1 - focus);
   offset = -scale * focus;
 }
 
-void Gradient::locate(int x, int y, int count, Taps& taps) const {
+void Gradient::Locate(int x, int y, int count, Taps& taps) const {
   if (mode == GradientMode::Radial)
     locate_on_ramp<GradientMode::Radial>(*this, x, y, count, taps);
   else

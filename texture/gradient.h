@@ -12,10 +12,10 @@ struct Gradient {
   Plane u, v;
   double scale = 1, offset = 0;  // Take the distances from the focus to 1 onto 0 to 1.
 
-  void set_focus(float focus);
+  void SetFocus(float focus);
 
   // Fills `first` and `weights`; the second tap is the next entry, after the last with no weight.
-  void locate(int x, int y, int count, Taps& taps) const;
+  void Locate(int x, int y, int count, Taps& taps) const;
 };
 
 }  // namespace sampling

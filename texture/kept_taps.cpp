@@ -31,7 +31,7 @@ void find_extent(ColumnTaps& taps, int count) {
 
 }  // namespace
 
-const ColumnTaps& KeptTaps::locate(const Axis& axis, const SampleRun& run) {
+const ColumnTaps& KeptTaps::Locate(const Axis& axis, const SampleRun& run) {
   // An anti-aliased row is stepped but for its ends, which must not push the rest out.
   const unsigned place = unsigned(run.x) / batch_size + (run.stepped() ? entry_count / 2 : 0);
   Entry& entry = entries_[place % entry_count];
@@ -40,7 +40,7 @@ const ColumnTaps& KeptTaps::locate(const Axis& axis, const SampleRun& run) {
   if (!same_columns || !same(entry.axis, axis) || axis.coordinate.dy != 0) {
     entry.axis = axis;
     entry.run = run;
-    axis.locate(run, entry.taps);
+    axis.Locate(run, entry.taps);
     if (axis.filtered) find_extent(entry.taps, run.count);
   }
   return entry.taps;

@@ -12,8 +12,8 @@ struct ColumnTaps : Taps {
 
 class KeptTaps {
  public:
-  // As Axis::locate. The result lasts until the next call.
-  const ColumnTaps& locate(const Axis& axis, const SampleRun& run);
+  // As Axis::Locate. The result lasts until the next call.
+  const ColumnTaps& Locate(const Axis& axis, const SampleRun& run);
 
  private:
   struct Entry {

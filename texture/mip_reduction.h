@@ -31,9 +31,9 @@ void HalveMipLevel(const MipLevel to, const MipLevel from) {
       const Texel &a = top[2 * x], &b = top[2 * x + right];
       const Texel &c = bottom[2 * x], &d = bottom[2 * x + right];
       const I16x8 ones = I16x8{} + 1;
-      const I32x4 sum = multiply_add(interleave(a, b), ones) + multiply_add(interleave(c, d), ones);
+      const I32x4 sum = multiply_add(Interleave(a, b), ones) + multiply_add(Interleave(c, d), ones);
       using Channel = typename Texel::value_type;
-      store_channels<Channel, Texel().size()>(out + x, ((sum + 2) >> 2) + lane_bias<Channel>);
+      StoreChannels<Channel, Texel().size()>(out + x, ((sum + 2) >> 2) + lane_bias<Channel>);
       if constexpr (Texel().size() == 5) out[x][4] = (a[4] + b[4] + c[4] + d[4] + 2) >> 2;
     }
   }
@@ -66,7 +66,7 @@ struct Footprint {
 
 template <class Channel, size_t n>
 F32x4 channels_as_floats(const std::array<Channel, n>& texel) {
-  const __m128i channels = load_channels(texel);
+  const __m128i channels = LoadChannels(texel);
   return to_float(widen_low(sizeof(Channel) == 1 ? widen_low(U8x16(channels)) : U16x8(channels)));
 }
 
@@ -96,7 +96,7 @@ void resample_texel(std::array<Channel, n>& out, const MipLevel& from, const Foo
       if constexpr (n == 5) fifth += share(float(texels[i][4]));
     }
   }
-  store_channels<Channel, n>(&out, round_to_channels<Channel>(sum));
+  StoreChannels<Channel, n>(&out, round_to_channels<Channel>(sum));
   if constexpr (n == 5) out[4] = Channel(round_to_channels<Channel>(splat(fifth))[0]);
 }
 

@@ -12,8 +12,8 @@ constexpr int max_mixed_columns = 2 * batch_size;
 
 // For any texels. Writes `count` samples.
 template <class Type, class Reader>
-[[gnu::flatten]] void mix_rows_first(const TexelRows& texels, const ColumnTaps& columns,
-                                     const Taps& rows, uint8_t* __restrict out, int count) {
+[[gnu::flatten]] void MixRowsFirst(const TexelRows& texels, const ColumnTaps& columns,
+                                   const Taps& rows, uint8_t* __restrict out, int count) {
   using Channel = typename Type::Channel;
   constexpr size_t n = typename Type::Stored().size();
   U16x8 split[max_mixed_columns];  // The high parts of four channels, then the low parts.
@@ -22,28 +22,28 @@ template <class Type, class Reader>
   const uint8_t *top = texels.row(rows.first[0]), *bottom = texels.row(rows.second[0]);
   const size_t lowest = columns.lowest;
   for (size_t k = 0; k <= columns.highest - lowest; ++k) {
-    const auto &p = Reader::read(texels, top, lowest + k),
-               &q = Reader::read(texels, bottom, lowest + k);
-    const I32x4 sum = multiply_add(interleave(p, q), spread_pair(rows.weights[0]));
+    const auto &p = Reader::Read(texels, top, lowest + k),
+               &q = Reader::Read(texels, bottom, lowest + k);
+    const I32x4 sum = multiply_add(Interleave(p, q), SpreadPair(rows.weights[0]));
     split[k] = U16x8(_mm_packs_epi32(bits(sum >> weight_bits), bits(sum & (full_weight - 1))));
-    if constexpr (n == 5) fifth[k] = int32_t(weighted(p[4], q[4], rows.weights[0]));
+    if constexpr (n == 5) fifth[k] = int32_t(Weighted(p[4], q[4], rows.weights[0]));
   }
 
   for (int i = 0; i < count; ++i, out += Type::sample_size) {
     const size_t left = columns.first[i] - lowest, right = columns.second[i] - lowest;
-    const I32x4 mixed = mix_split_pairs(I16x8(interleave_low(split[left], split[right])),
-                                        I16x8(interleave_high(split[left], split[right])),
-                                        spread_pair(columns.weights[i]));
-    store_channels<Channel, n>(out, mixed + lane_bias<Channel>);
-    if constexpr (n == 5) store_fifth<Channel>(out, fifth[left], fifth[right], columns.weights[i]);
-    Reader::finish(out);
+    const I32x4 mixed = MixSplitPairs(I16x8(interleave_low(split[left], split[right])),
+                                      I16x8(interleave_high(split[left], split[right])),
+                                      SpreadPair(columns.weights[i]));
+    StoreChannels<Channel, n>(out, mixed + lane_bias<Channel>);
+    if constexpr (n == 5) StoreFifth<Channel>(out, fifth[left], fifth[right], columns.weights[i]);
+    Reader::Finish(out);
   }
 }
 
 // The same for rows of four-byte texels, four at a time in both passes. A mixed channel is kept as
 // 8·coarse + fine, so that one multiply-add both weights and joins the two.
-inline void mix_byte_rows_first(const TexelRows& texels, const ColumnTaps& columns,
-                                const Taps& rows, uint8_t* __restrict out, int count) {
+inline void MixByteRowsFirst(const TexelRows& texels, const ColumnTaps& columns, const Taps& rows,
+                             uint8_t* __restrict out, int count) {
   I16x8 mixed[max_mixed_columns + 3];  // Coarse and fine by turns.
   const size_t lowest = columns.lowest;
   const uint8_t* top = texels.row(rows.first[0]) + 4 * lowest;
@@ -68,8 +68,8 @@ inline void mix_byte_rows_first(const TexelRows& texels, const ColumnTaps& colum
     const U32x4 right = second << 3 | second << 16,
                 left = (full_weight << 3 | full_weight << 16) - right;
     const auto pixel = [&](int k) {
-      return (multiply_add(mixed[columns.first[i + k] - lowest], spread_pair(left[k])) +
-              multiply_add(mixed[columns.second[i + k] - lowest], spread_pair(right[k]))) >>
+      return (multiply_add(mixed[columns.first[i + k] - lowest], SpreadPair(left[k])) +
+              multiply_add(mixed[columns.second[i + k] - lowest], SpreadPair(right[k]))) >>
              2 * weight_bits;
     };
     block.write(out, narrow_to_bytes(pixel(0), pixel(1), pixel(2), pixel(3)));

@@ -29,7 +29,7 @@ class PlaneSolver {
 
   // Each coefficient is rounded to `Precision` before it is used further.
   template <class Precision>
-  Plane solve(float v0, float v1, float v2) const {
+  Plane Solve(float v0, float v1, float v2) const {
     const auto rounded = [](double v) {
       return std::is_same_v<Precision, float> ? to_single(v) : v;
     };

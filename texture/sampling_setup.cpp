@@ -39,7 +39,7 @@ Axis owned_axis(const Plane& coordinate, WrapMode wrap, int size) {
 
 const MipLevel& Texture_SW::built_level(int level) {
   for (; built_levels_ <= level; ++built_levels_)
-    build_level(levels_[built_levels_], levels_[built_levels_ - 1], !may_have_transparency_);
+    BuildLevel(levels_[built_levels_], levels_[built_levels_ - 1], !may_have_transparency_);
   return levels_[level];
 }
 
@@ -90,15 +90,15 @@ Lookup Texture_SW::prepare_lookup(const Affine& matrix) {
 
 void Texture_SW::PrepareSampling(const Affine& matrix) {
   const Lookup lookup = prepare_lookup(matrix);
-  fetch_span_ = fetch_for(lookup, sampler_.texels.form);
+  fetch_span_ = FetchFor(lookup, sampler_.texels.form);
   setup_valid = true;
 }
 
 void Texture_SW::SetTriangleMapping(const PointD points[3], const float uv[6]) {
   const PlaneSolver solver(points);
   if (solver.degenerate()) return;
-  const Plane u = solver.solve<double>(uv[0], uv[2], uv[4]);
-  const Plane v = solver.solve<double>(uv[1], uv[3], uv[5]);
+  const Plane u = solver.Solve<double>(uv[0], uv[2], uv[4]);
+  const Plane v = solver.Solve<double>(uv[1], uv[3], uv[5]);
   Affine matrix{u.dx, u.dy, u.origin, v.dx, v.dy, v.origin};
   PrepareSampling(PreMultiplyMatrix(matrix, user_matrix));
 }

@@ -18,7 +18,7 @@ uint8_t* first_texel(void* samples) {
 }
 
 template <class Type>
-void fetch_transparent(const void*, void* samples, const SampleRun& run) {
+void FetchTransparent(const void*, void* samples, const SampleRun& run) {
   std::memset(samples, 0, size_t(run.count) * Type::sample_size);
 }
 
@@ -30,13 +30,13 @@ void for_each_batch(const SampleRun& run, Visit visit) {
 }
 
 template <class Type>
-void fetch_gradient(const void* source, void* samples, const SampleRun& run) {
+void FetchGradient(const void* source, void* samples, const SampleRun& run) {
   const Sampler& sampler = *static_cast<const Sampler*>(source);
   const auto* ramp = reinterpret_cast<const typename Type::Stored*>(sampler.texels.pixels);
   for_each_batch(run, [=, &sampler](const SampleRun batch, ptrdiff_t done) {
     uint8_t* out = first_texel<Type>(samples) + done * Type::sample_size;
     Taps taps;
-    sampler.gradient.locate(batch.x, batch.y, batch.count, taps);
+    sampler.gradient.Locate(batch.x, batch.y, batch.count, taps);
     for (int i = 0; i < batch.count; ++i, out += Type::sample_size) {
       const auto* entry = ramp + taps.first[i];
       LerpRampTexels(out, entry[0], entry[1], taps.weights[i]);
@@ -48,20 +48,20 @@ void fetch_gradient(const void* source, void* samples, const SampleRun& run) {
 template <class Type, class Reader>
 class TexelFetch {
  public:
-  static void at_offset(const void* source, void* samples, const SampleRun& run) {
+  static void AtOffset(const void* source, void* samples, const SampleRun& run) {
     const Sampler& sampler = *static_cast<const Sampler*>(source);
     const uint8_t* row = sampler.texels.row(ptrdiff_t(run.y) + sampler.image_origin.y);
-    Reader::template copy_run<step>(sampler.texels, row, ptrdiff_t(run.x) + sampler.image_origin.x,
-                                    run.count, first_texel<Type>(samples));
+    Reader::template CopyRun<step>(sampler.texels, row, ptrdiff_t(run.x) + sampler.image_origin.x,
+                                   run.count, first_texel<Type>(samples));
   }
 
-  static void mapped(const void* source, void* samples, const SampleRun& run) {
+  static void Mapped(const void* source, void* samples, const SampleRun& run) {
     const Sampler& sampler = *static_cast<const Sampler*>(source);
     uint8_t* out = first_texel<Type>(samples);
     if (sampler.v.coordinate.dx != 0) return sample_turned(sampler, out, run);
 
     Taps rows;
-    sampler.v.locate(run.part(0, 1), rows);
+    sampler.v.Locate(run.part(0, 1), rows);
     if (sampler.column_offset && (!sampler.v.filtered || rows.weights[0] == full_weight))
       copy_row(sampler, rows, out, run);
     else
@@ -84,8 +84,8 @@ class TexelFetch {
       if (column < 0 || column >= width)
         sample_level(sampler, rows, out, run.part(done, count));
       else
-        Reader::template copy_run<step>(sampler.texels, sampler.texels.row(rows.first[0]), column,
-                                        count, out);
+        Reader::template CopyRun<step>(sampler.texels, sampler.texels.row(rows.first[0]), column,
+                                       count, out);
       column = repeats ? 0 : column + count;
     }
   }
@@ -93,8 +93,8 @@ class TexelFetch {
   static void sample_turned(const Sampler& sampler, uint8_t* out, const SampleRun& run) {
     for_each_batch(run, [&](const SampleRun& batch, ptrdiff_t done) {
       Taps columns, rows;
-      sampler.u.locate(batch, columns);
-      sampler.v.locate(batch, rows);
+      sampler.u.Locate(batch, columns);
+      sampler.v.Locate(batch, rows);
       const auto gather = sampler.u.filtered ? gather_filtered<false> : gather_nearest<false>;
       gather(sampler.texels, columns, rows, out + done * step, batch.count);
     });
@@ -104,7 +104,7 @@ class TexelFetch {
   static void sample_level(const Sampler& sampler, const Taps& rows, uint8_t* out,
                            const SampleRun& run) {
     for_each_batch(run, [&](const SampleRun& batch, ptrdiff_t done) {
-      const ColumnTaps& columns = sampler.kept_taps->locate(sampler.u, batch);
+      const ColumnTaps& columns = sampler.kept_taps->Locate(sampler.u, batch);
       const auto gather = [&](auto how) {
         how(sampler.texels, columns, rows, out + done * step, batch.count);
       };
@@ -112,9 +112,9 @@ class TexelFetch {
       if (columns.highest - columns.lowest >= 2u * batch.count)
         return gather(gather_filtered<true>);
       if constexpr (Reader::as_stored && std::is_same_v<Type, Texel_ARGB8>)
-        gather(mix_byte_rows_first);
+        gather(MixByteRowsFirst);
       else
-        gather(mix_rows_first<Type, Reader>);
+        gather(MixRowsFirst<Type, Reader>);
     });
   }
 
@@ -124,7 +124,7 @@ class TexelFetch {
                                                int count) {
     const uint8_t* const first_row = texels.row(rows.first[0]);
     const auto copy = [&](int i, size_t column) {
-      Reader::copy(texels, level ? first_row : texels.row(rows.first[i]), column, out + i * step);
+      Reader::Copy(texels, level ? first_row : texels.row(rows.first[i]), column, out + i * step);
     };
     // Loads are what limits this loop, so two columns are read at once.
 #pragma GCC unroll 4
@@ -144,10 +144,10 @@ class TexelFetch {
       const int j = level ? 0 : i;
       const uint8_t *top = texels.row(rows.first[j]), *bottom = texels.row(rows.second[j]);
       const size_t left = columns.first[i], right = columns.second[i];
-      BlendTexelQuad(out, Reader::read(texels, top, left), Reader::read(texels, top, right),
-                     Reader::read(texels, bottom, left), Reader::read(texels, bottom, right),
+      BlendTexelQuad(out, Reader::Read(texels, top, left), Reader::Read(texels, top, right),
+                     Reader::Read(texels, bottom, left), Reader::Read(texels, bottom, right),
                      columns.weights[i], rows.weights[j]);
-      Reader::finish(out);
+      Reader::Finish(out);
     }
   }
 };

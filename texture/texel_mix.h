@@ -16,13 +16,13 @@ using LaneChannels = Word<std::min<size_t>(n, 4) * sizeof(Channel)>;
 
 // The first four channels as they lie, in a register's low bytes.
 template <class Channel, size_t n>
-__m128i load_channels(const std::array<Channel, n>& texel) {
+__m128i LoadChannels(const std::array<Channel, n>& texel) {
   const auto word = load<LaneChannels<Channel, n>>(&texel);
   return sizeof word == 8 ? _mm_cvtsi64_si128(word) : _mm_cvtsi32_si128(word);
 }
 
 template <class Channel, size_t n>
-void store_channels(void* texel, I32x4 values) {
+void StoreChannels(void* texel, I32x4 values) {
   U16x8 packed = std::is_same_v<Channel, uint16_t>
                      ? narrow(values, values)
                      : U16x8(_mm_packs_epi32(bits(values), bits(values)));
@@ -36,16 +36,16 @@ constexpr int lane_bias = std::is_same_v<Channel, uint16_t> ? 0x8000 : 0;
 
 // p[0], q[0], p[1], q[1], ...
 template <class Channel, size_t n>
-I16x8 interleave(const std::array<Channel, n>& p, const std::array<Channel, n>& q) {
+I16x8 Interleave(const std::array<Channel, n>& p, const std::array<Channel, n>& q) {
   if (sizeof(Channel) == 1)
-    return I16x8(widen_low(U8x16(_mm_unpacklo_epi8(load_channels(p), load_channels(q)))));
-  return I16x8(U16x8(_mm_unpacklo_epi16(load_channels(p), load_channels(q))) ^ lane_bias<Channel>);
+    return I16x8(widen_low(U8x16(_mm_unpacklo_epi8(LoadChannels(p), LoadChannels(q)))));
+  return I16x8(U16x8(_mm_unpacklo_epi16(LoadChannels(p), LoadChannels(q))) ^ lane_bias<Channel>);
 }
 
-inline I16x8 spread_pair(uint32_t weights) { return I16x8(U32x4{} + weights); }
+inline I16x8 SpreadPair(uint32_t weights) { return I16x8(U32x4{} + weights); }
 
 // Not yet divided by the sum of the weights.
-constexpr int64_t weighted(int64_t p, int64_t q, uint32_t weights) {
+constexpr int64_t Weighted(int64_t p, int64_t q, uint32_t weights) {
   return p * full_weight + (q - p) * (weights >> 16);
 }
 
@@ -53,16 +53,16 @@ template <class Channel, size_t n>
 void LerpRampTexels(uint8_t* out, const std::array<Channel, n>& p, const std::array<Channel, n>& q,
                     uint32_t weights) {
   constexpr int half = full_weight / 2;
-  const I32x4 sum = multiply_add(interleave(p, q), spread_pair(weights));
-  store_channels<Channel, n>(out, ((sum + half) >> weight_bits) + lane_bias<Channel>);
+  const I32x4 sum = multiply_add(Interleave(p, q), SpreadPair(weights));
+  StoreChannels<Channel, n>(out, ((sum + half) >> weight_bits) + lane_bias<Channel>);
   if constexpr (n == 5)
     store(out + 4 * sizeof(Channel),
-          Channel((weighted(p[4], q[4], weights) + half) >> weight_bits));
+          Channel((Weighted(p[4], q[4], weights) + half) >> weight_bits));
 }
 
 // Between the two directions a value has ten more bits than a channel, too many for a lane. So it
 // is split, each part is weighted by itself, and the low part's sum is shifted down to the other.
-inline I32x4 mix_split_pairs(I16x8 high, I16x8 low, I16x8 weights) {
+inline I32x4 MixSplitPairs(I16x8 high, I16x8 low, I16x8 weights) {
   return (multiply_add(high, weights) + (multiply_add(low, weights) >> 10) + 512) >> 10;
 }
 
@@ -72,24 +72,24 @@ inline I32x4 mix_lanes(const Texel& top_left, const Texel& top_right, const Texe
   using Channel = typename Texel::value_type;
   if constexpr (sizeof(Channel) == 1) {
     // The left column is walked upwards, so that both columns can use `down` as it is.
-    const I16x8 start = interleave(bottom_left, top_right);
-    const I16x8 rise = (interleave(top_left, bottom_right) - start) * 64;
+    const I16x8 start = Interleave(bottom_left, top_right);
+    const I16x8 rise = (Interleave(top_left, bottom_right) - start) * 64;
     const I16x8 high = start + I16x8(_mm_mulhi_epi16(bits(rise), bits(down)));
     const I16x8 low = I16x8(U16x8(rise) * U16x8(down) >> 6);
-    return mix_split_pairs(high, low, across);
+    return MixSplitPairs(high, low, across);
   } else {
-    const U32x4 top = U32x4(multiply_add(interleave(top_left, top_right), across));
-    const U32x4 bottom = U32x4(multiply_add(interleave(bottom_left, bottom_right), across));
+    const U32x4 top = U32x4(multiply_add(Interleave(top_left, top_right), across));
+    const U32x4 bottom = U32x4(multiply_add(Interleave(bottom_left, bottom_right), across));
     const I16x8 high = I16x8((top >> 10 & 0xFFFF) | (bottom << 6 & 0xFFFF0000));
     const I16x8 low = I16x8(((top & 0xFFFF) | bottom << 16) & 0x03FF03FF);
-    return mix_split_pairs(high, low, down) + lane_bias<Channel>;
+    return MixSplitPairs(high, low, down) + lane_bias<Channel>;
   }
 }
 
 // From two values that are weighted along the other direction already.
 template <class Channel>
-void store_fifth(uint8_t* texel, int64_t p, int64_t q, uint32_t weights) {
-  store(texel + 4 * sizeof(Channel), Channel((weighted(p, q, weights) + (1 << 19)) >> 20));
+void StoreFifth(uint8_t* texel, int64_t p, int64_t q, uint32_t weights) {
+  store(texel + 4 * sizeof(Channel), Channel((Weighted(p, q, weights) + (1 << 19)) >> 20));
 }
 
 template <class Channel, size_t n>
@@ -98,11 +98,11 @@ inline void BlendTexelQuad(uint8_t* out, const std::array<Channel, n>& top_left,
                            const std::array<Channel, n>& bottom_left,
                            const std::array<Channel, n>& bottom_right, uint32_t across,
                            uint32_t down) {
-  store_channels<Channel, n>(out, mix_lanes(top_left, top_right, bottom_left, bottom_right,
-                                            spread_pair(across), spread_pair(down)));
+  StoreChannels<Channel, n>(out, mix_lanes(top_left, top_right, bottom_left, bottom_right,
+                                           SpreadPair(across), SpreadPair(down)));
   if constexpr (n == 5) {
-    store_fifth<Channel>(out, weighted(top_left[4], top_right[4], across),
-                         weighted(bottom_left[4], bottom_right[4], across), down);
+    StoreFifth<Channel>(out, Weighted(top_left[4], top_right[4], across),
+                        Weighted(bottom_left[4], bottom_right[4], across), down);
   }
 }
 

@@ -25,8 +25,8 @@ struct TexelType {
   static constexpr int sample_offset = sample_size - sizeof(Stored);
 
   // To and from values that can be mixed.
-  static const Stored& decode(const Caller& texel) { return texel; }
-  static Caller encode(const Stored& texel) { return texel; }
+  static const Stored& Decode(const Caller& texel) { return texel; }
+  static Caller Encode(const Stored& texel) { return texel; }
 };
 
 using Texel_ARGB8 = TexelType<uint8_t, 4, false>;
@@ -39,11 +39,11 @@ using Texel_AT16 = TexelType<uint16_t, 2, true>;
 struct Texel_sRGBA8 : TexelType<int16_t, 4, false> {
   using Caller = std::array<uint8_t, 4>;
 
-  static Stored decode(const Caller& texel) {
+  static Stored Decode(const Caller& texel) {
     const Color_scRGBA16 color = g_ConvertColorValue.decode(load<Color_sRGBA8>(&texel));
     return {color.b, color.g, color.r, color.a};
   }
-  static Caller encode(const Stored& texel) {
+  static Caller Encode(const Stored& texel) {
     const Color_sRGBA8 color = g_ConvertColorValue.encode(load<Color_scRGBA16>(&texel));
     return {color.b, color.g, color.r, color.a};
   }
@@ -56,7 +56,7 @@ using Word = std::conditional_t<size <= 2, std::conditional_t<size == 1, uint8_t
 
 // Between the caller's inks and the stored ones, either way.
 template <class Type>
-void complement_inks([[maybe_unused]] void* texel) {
+void ComplementInks([[maybe_unused]] void* texel) {
   if constexpr (Type::inks) {
     using Inks = Word<sizeof(typename Type::Stored) - sizeof(typename Type::Channel)>;
     store(texel, Inks(~load<Inks>(texel)));
@@ -100,7 +100,7 @@ unsigned palette_index(const TexelRows& texels, const uint8_t* row, size_t x) {
   return row[bit / 8] >> (7 - bit % 8) & 1;
 }
 
-// Reads texels of one form. What `read` gives can be mixed; `finish` makes that a stored texel.
+// Reads texels of one form. What `Read` gives can be mixed; `Finish` makes that a stored texel.
 template <class Type, TexelForm form>
 struct TexelReader {
   using Stored = typename Type::Stored;
@@ -111,32 +111,32 @@ struct TexelReader {
       form == TexelForm::Stored ||
       (form == TexelForm::Direct && !Type::inks && std::is_same_v<Stored, Caller>);
 
-  static decltype(auto) read(const TexelRows& texels, const uint8_t* row, size_t x) {
+  static decltype(auto) Read(const TexelRows& texels, const uint8_t* row, size_t x) {
     if constexpr (form == TexelForm::Stored) {
       return reinterpret_cast<const Stored*>(row)[x];
     } else if constexpr (form == TexelForm::Direct) {
-      return Type::decode(reinterpret_cast<const Caller*>(row)[x]);
+      return Type::Decode(reinterpret_cast<const Caller*>(row)[x]);
     } else {
       const unsigned index = palette_index<form>(texels, row, x);
       const auto* palette = static_cast<const Caller*>(texels.palette);
-      return Type::decode(index < texels.palette_count ? palette[index] : transparent_texel<Type>);
+      return Type::Decode(index < texels.palette_count ? palette[index] : transparent_texel<Type>);
     }
   }
 
-  static void finish(uint8_t* texel) {
-    if (form != TexelForm::Stored) complement_inks<Type>(texel);
+  static void Finish(uint8_t* texel) {
+    if (form != TexelForm::Stored) ComplementInks<Type>(texel);
   }
 
-  static void copy(const TexelRows& texels, const uint8_t* row, size_t x, uint8_t* out) {
-    const Stored& texel = read(texels, row, x);
+  static void Copy(const TexelRows& texels, const uint8_t* row, size_t x, uint8_t* out) {
+    const Stored& texel = Read(texels, row, x);
     std::memcpy(out, &texel, sizeof texel);
-    finish(out);
+    Finish(out);
   }
 
   // Writes stored texels `step` bytes apart.
   template <int step>
-  static void copy_run(const TexelRows texels, const uint8_t* row, size_t x, int count,
-                       uint8_t* out) {
+  static void CopyRun(const TexelRows texels, const uint8_t* row, size_t x, int count,
+                      uint8_t* out) {
     if (as_stored && step == sizeof(Stored)) {
       std::memmove(out, row + x * step, size_t(count) * step);
       return;
@@ -145,13 +145,13 @@ struct TexelReader {
     if constexpr (form == TexelForm::Direct && Type::inks && step == sizeof(Stored)) {
       done = copy_complemented<Type>(out, row + x * step, count);
     }
-    for (; done < count; ++done) copy(texels, row, x + done, out + ptrdiff_t(done) * step);
+    for (; done < count; ++done) Copy(texels, row, x + done, out + ptrdiff_t(done) * step);
   }
 };
 
 // Calls visit with a TexelReader for the form.
 template <class Type, class Visit>
-auto with_reader(TexelForm form, Visit visit) {
+auto WithReader(TexelForm form, Visit visit) {
   switch (form) {
     case TexelForm::Stored: return visit(TexelReader<Type, TexelForm::Stored>());
     case TexelForm::Direct: return visit(TexelReader<Type, TexelForm::Direct>());

@@ -124,7 +124,7 @@ bool Texture_SW::SetSubImage(PointI position, PointI image_size, const SourceIma
 
 bool Texture_SW::GetImage(void* dst, ptrdiff_t stride) const {
   if (content_ != Content::Owned) return false;
-  export_pixels(levels_[0], dst, stride);
+  ExportPixels(levels_[0], dst, stride);
   return true;
 }
 
@@ -171,7 +171,7 @@ bool Texture_SW::InitGradient(GradientMode mode, const float* focus, const void*
 
 bool Texture_SW::SetGradientFocus(const float* focus) {
   if (sampler_.gradient.mode == GradientMode::None) return false;
-  sampler_.gradient.set_focus(*focus);
+  sampler_.gradient.SetFocus(*focus);
   setup_valid = false;
   return true;
 }

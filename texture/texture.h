@@ -80,10 +80,10 @@ class Texture_SW : public Texture {
 
   // All that depends on the type of texel. ImportPixels tells whether all it stored is opaque.
   virtual bool ImportPixels(const sampling::MipLevel& to, const sampling::TexelRows&) const = 0;
-  virtual void export_pixels(const sampling::MipLevel& from, void* dst, ptrdiff_t stride) const = 0;
-  virtual void build_level(const sampling::MipLevel& to, const sampling::MipLevel& from,
-                           bool opaque) const = 0;
-  virtual SpanFetchFn fetch_for(sampling::Lookup, sampling::TexelForm) const = 0;
+  virtual void ExportPixels(const sampling::MipLevel& from, void* dst, ptrdiff_t stride) const = 0;
+  virtual void BuildLevel(const sampling::MipLevel& to, const sampling::MipLevel& from,
+                          bool opaque) const = 0;
+  virtual SpanFetchFn FetchFor(sampling::Lookup, sampling::TexelForm) const = 0;
 
  private:
   friend std::unique_ptr<Texture_SW> CreateTextureForFormat(PointI, PixelFormat, bool);

@@ -37,9 +37,8 @@ class T_Texture_SW final : public Texture_SW {
 
  private:
   bool ImportPixels(const MipLevel& to, const TexelRows& from) const override {
-    const auto copy_run = with_reader<Type>(from.form, [](auto reader) {
-      return &decltype(reader)::template copy_run<sizeof(Stored)>;
-    });
+    const auto copy_run = WithReader<Type>(
+        from.form, [](auto reader) { return &decltype(reader)::template CopyRun<sizeof(Stored)>; });
     bool opaque = true;
     for (int y = 0; y < to.size.y; ++y) {
       copy_run(from, from.row(y), 0, to.size.x, to.row(y));
@@ -48,17 +47,17 @@ class T_Texture_SW final : public Texture_SW {
     return opaque;
   }
 
-  void export_pixels(const MipLevel& from, void* dst, ptrdiff_t stride) const override {
+  void ExportPixels(const MipLevel& from, void* dst, ptrdiff_t stride) const override {
     for (int y = 0; y < from.size.y; ++y) {
       uint8_t* out = static_cast<uint8_t*>(dst) + y * stride;
       for (int x = 0; x < from.size.x; ++x, out += sizeof(Caller)) {
-        store(out, Type::encode(from.row<Stored>(y)[x]));
-        complement_inks<Type>(out);
+        store(out, Type::Encode(from.row<Stored>(y)[x]));
+        ComplementInks<Type>(out);
       }
     }
   }
 
-  void build_level(const MipLevel& to, const MipLevel& from, bool opaque) const override {
+  void BuildLevel(const MipLevel& to, const MipLevel& from, bool opaque) const override {
     const auto halves = [](int side) { return side == 1 || side % 2 == 0; };
     if (halves(from.size.x) && halves(from.size.y))
       HalveMipLevel<Stored>(to, from);
@@ -66,12 +65,12 @@ class T_Texture_SW final : public Texture_SW {
       ResampleMipLevel<Stored>(to, from, opaque);
   }
 
-  SpanFetchFn fetch_for(Lookup lookup, TexelForm form) const override {
-    if (lookup == Lookup::Transparent) return fetch_transparent<Type>;
-    if (lookup == Lookup::Gradient) return fetch_gradient<Type>;
-    return with_reader<Type>(form, [&](auto reader) -> SpanFetchFn {
+  SpanFetchFn FetchFor(Lookup lookup, TexelForm form) const override {
+    if (lookup == Lookup::Transparent) return FetchTransparent<Type>;
+    if (lookup == Lookup::Gradient) return FetchGradient<Type>;
+    return WithReader<Type>(form, [&](auto reader) -> SpanFetchFn {
       using Fetch = TexelFetch<Type, decltype(reader)>;
-      return lookup == Lookup::Offset ? Fetch::at_offset : Fetch::mapped;
+      return lookup == Lookup::Offset ? Fetch::AtOffset : Fetch::Mapped;
     });
   }
 };

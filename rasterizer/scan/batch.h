@@ -23,11 +23,11 @@ class SpanBatch {
   SpanBatch(const SpanBatch&) = delete;
   SpanBatch& operator=(const SpanBatch&) = delete;
   ~SpanBatch() {
-    if (next_ != first_) target_.sink.draw_spans(first_, int(next_ - first_));
+    if (next_ != first_) target_.sink.DrawSpans(first_, int(next_ - first_));
   }
 
   // Without a branch on `wanted`, which along a thin shape can't be predicted.
-  void push(Span span, bool wanted) {
+  void Push(Span span, bool wanted) {
     *next_ = span;
     next_ += wanted;
     if (next_ == end_) next_ = hand_over_whole_rows(target_, first_, end_);
@@ -39,7 +39,7 @@ class SpanBatch {
     const int top = end[-1].y - end[-1].y % target.sub_scanlines;
     Span* kept = end;
     while (kept[-1].y >= top) --kept;
-    target.sink.draw_spans(first, int(kept - first));
+    target.sink.DrawSpans(first, int(kept - first));
     return std::copy(kept, end, first);
   }
 
@@ -54,14 +54,14 @@ class PointBatch {
   PointBatch& operator=(const PointBatch&) = delete;
   ~PointBatch() { flush(); }
 
-  void push(PixelPoint point) {
+  void Push(PixelPoint point) {
     *next_++ = point;
     if (next_ == std::end(points_)) flush();
   }
 
  private:
   void flush() {
-    if (next_ != points_) sink_.draw_points(points_, int(next_ - points_));
+    if (next_ != points_) sink_.DrawPoints(points_, int(next_ - points_));
     next_ = points_;
   }
 
@@ -73,5 +73,5 @@ class PointBatch {
 // Columns [x0, x1) of a row, as far as they lie between the clip rectangle's sides.
 inline void PushSpan(SpanBatch& batch, const RectI& clip, int x0, int x1, int row) {
   const Span span{std::max(x0, clip.x0), std::min(x1, clip.x1), row};
-  batch.push(span, span.x0 < span.x1);
+  batch.Push(span, span.x0 < span.x1);
 }

@@ -39,8 +39,8 @@ class Disc {
     bottom_ = centre.y + half_height;
     if (centre.x - radius < clip.x1 && centre.x + radius > clip.x0 && top_ < clip.y1 &&
         bottom_ > clip.y0) {
-      first_row = row_at(top_, clip);
-      end_row = int(floor_to_int64(std::min(bottom_ + 0.5, double(clip.y1))));
+      first_row = RowAt(top_, clip);
+      end_row = int(FloorToInt64(std::min(bottom_ + 0.5, double(clip.y1))));
     }
   }
 
@@ -61,8 +61,8 @@ class Disc {
     }
     // The smallest step to the right takes a boundary past a sample that lies on it.
     const uint32_t offset = target_.sample_offsets[row];
-    return {column_at(to_fixed(left) + !with_rim_, offset),
-            column_at(to_fixed(right) + with_rim_, offset), row};
+    return {ColumnAt(ToFixed(left) + !with_rim_, offset),
+            ColumnAt(ToFixed(right) + with_rim_, offset), row};
   }
 
   int first_row = 0, end_row = 0;  // Of those that are visible.
@@ -102,7 +102,7 @@ Circle SetUpCircle(const Affine& user_transform, int sub_scanlines, bool snap_to
                    PointD centre, float radius, float width) {
   const float outer = width * 0.5f + radius;
   if (!snap_to_pixel) {
-    return {device_transform(user_transform, sub_scanlines)(centre), outer, radius - width * 0.5f};
+    return {DeviceTransform(user_transform, sub_scanlines)(centre), outer, radius - width * 0.5f};
   }
 
   // Without anti-aliasing the diameter becomes odd and the width whole; with it, the diameter

@@ -13,8 +13,8 @@ inline void fill_between(const ScanTarget& target, SpanBatch& batch, Edge& one, 
                          int row, int end_row) {
   const RectI clip = target.clip;
   for (; row < end_row; ++row) {
-    const int a = one.step(target.sample_offsets[row]);
-    const int b = other.step(target.sample_offsets[row]);
+    const int a = one.Step(target.sample_offsets[row]);
+    const int b = other.Step(target.sample_offsets[row]);
     PushSpan(batch, clip, std::min(a, b), std::max(a, b), row);
   }
 }
@@ -30,7 +30,7 @@ class Chain {
     for (;;) {
       const size_t next = upper_ + stride_;
       const size_t lower = next < count_ ? next : next - count_;
-      const int end_row = row_at(points_[lower].y, clip);
+      const int end_row = RowAt(points_[lower].y, clip);
       if (end_row > row) return SetupEdge(points_[upper_], points_[lower], row, end_row, clip);
       upper_ = lower;
     }
@@ -53,7 +53,7 @@ void ScanConvexPolygon(const ScanTarget& target, const PointD* device, size_t co
   size_t top = 0;
   for (size_t i = 0; i < count; ++i) {
     const PointD p = device[i];
-    if (!is_number(p)) return;
+    if (!IsNumber(p)) return;
     top = p.y <= box.y0 ? i : top;
     box = {std::min(box.x0, p.x), std::min(box.y0, p.y), std::max(box.x1, p.x),
            std::max(box.y1, p.y)};
@@ -61,8 +61,8 @@ void ScanConvexPolygon(const ScanTarget& target, const PointD* device, size_t co
   const RectI& clip = target.clip;
   if (box.x1 <= clip.x0 || box.x0 >= clip.x1) return;
 
-  int row = row_at(box.y0, clip);
-  const int end_row = row_at(box.y1, clip);
+  int row = RowAt(box.y0, clip);
+  const int end_row = RowAt(box.y1, clip);
   Chain forwards(device, count, top, true), backwards(device, count, top, false);
   Edge one{0, 0, row}, other = one;
   SpanBatch::Room room;
@@ -86,32 +86,31 @@ void FillRectangle(const ScanTarget& target, const Affine& to_device, const Rect
   // Each axis by itself: zero times an infinite side would not be a number.
   const Affine& m = to_device;
   const PointD p{m.a * x0 + m.c, m.e * y0 + m.f}, q{m.a * x1 + m.c, m.e * y1 + m.f};
-  if (!is_number(p) || !is_number(q)) return;
+  if (!IsNumber(p) || !IsNumber(q)) return;
 
   const RectI& clip = target.clip;
   const auto visible = [&](double x) {
-    return to_fixed(std::min<double>(std::max<double>(x, clip.x0), clip.x1));
+    return ToFixed(std::min<double>(std::max<double>(x, clip.x0), clip.x1));
   };
   const Fixed left = visible(std::min(p.x, q.x)), right = visible(std::max(p.x, q.x));
-  const int first_row = row_at(std::min(p.y, q.y), clip),
-            end_row = row_at(std::max(p.y, q.y), clip);
+  const int first_row = RowAt(std::min(p.y, q.y), clip), end_row = RowAt(std::max(p.y, q.y), clip);
   if (first_row >= end_row) return;
 
   const uint32_t* const offsets = target.sample_offsets;
   const int n = target.sub_scanlines;
-  RectI box{column_at(left, offsets[first_row]), first_row, column_at(right, offsets[first_row]),
+  RectI box{ColumnAt(left, offsets[first_row]), first_row, ColumnAt(right, offsets[first_row]),
             end_row};
   // Whole pixels need no spans.
   if (n == 1 || (uint32_t(left | right) == 0 && first_row % n == 0 && end_row % n == 0)) {
     if (n > 1) box.y0 /= n, box.y1 /= n;
-    if (!box.empty()) target.sink.draw_rect(box);
+    if (!box.empty()) target.sink.DrawRect(box);
     return;
   }
 
   SpanBatch::Room room;
   SpanBatch batch(target, room);
   for (int row = first_row; row < end_row; ++row) {
-    const Span span{column_at(left, offsets[row]), column_at(right, offsets[row]), row};
-    batch.push(span, span.x0 < span.x1);
+    const Span span{ColumnAt(left, offsets[row]), ColumnAt(right, offsets[row]), row};
+    batch.Push(span, span.x0 < span.x1);
   }
 }

@@ -15,23 +15,23 @@
 using Fixed = uint64_t;
 
 // To nearest, ties to even. What doesn't fit gives a senseless value, but no trap.
-inline Fixed to_fixed(double value) { return _mm_cvtsd_si64(_mm_set_sd(value * 0x1p32)); }
-inline int whole_part(Fixed value) { return int(value >> 32); }
+inline Fixed ToFixed(double value) { return _mm_cvtsd_si64(_mm_set_sd(value * 0x1p32)); }
+inline int WholePart(Fixed value) { return int(value >> 32); }
 
 // SSE2 can only truncate, and the library's functions cost a call. The result must fit.
-inline int ceil_to_int(double value) { return int(value) + (int(value) < value); }
-inline int64_t floor_to_int64(double value) { return int64_t(value) - (int64_t(value) > value); }
+inline int CeilToInt(double value) { return int(value) + (int(value) < value); }
+inline int64_t FloorToInt64(double value) { return int64_t(value) - (int64_t(value) > value); }
 
-inline bool is_number(PointD p) { return !std::isunordered(p.x, p.y); }
+inline bool IsNumber(PointD p) { return !std::isunordered(p.x, p.y); }
 
 // The first column whose sample lies at or right of x.
-inline int column_at(Fixed x, uint32_t sample_offset) { return whole_part(x + sample_offset); }
+inline int ColumnAt(Fixed x, uint32_t sample_offset) { return WholePart(x + sample_offset); }
 
 // The first row whose samples lie at or below y, kept within `first` to `end`.
-inline int row_at(double y, int first, int end) {
-  return ceil_to_int(std::min(std::max(y - 0.5, double(first)), double(end)));
+inline int RowAt(double y, int first, int end) {
+  return CeilToInt(std::min(std::max(y - 0.5, double(first)), double(end)));
 }
-inline int row_at(double y, const RectI& clip) { return row_at(y, clip.y0, clip.y1); }
+inline int RowAt(double y, const RectI& clip) { return RowAt(y, clip.y0, clip.y1); }
 
 // A side on its way down the rows.
 struct Edge {
@@ -39,24 +39,24 @@ struct Edge {
   int end_row;
 
   // The column in the current row; then moves on to the next row.
-  int step(uint32_t sample_offset) {
-    const int column = column_at(x, sample_offset);
+  int Step(uint32_t sample_offset) {
+    const int column = ColumnAt(x, sample_offset);
     x += dx;
     return column;
   }
 };
 
-Edge setup_far_edge(PointD upper, PointD lower, int row, int end_row, const RectI& clip);
+Edge SetupFarEdge(PointD upper, PointD lower, int row, int end_row, const RectI& clip);
 
 // The edge of a side that crosses the rows [row, end_row). It may end before the side does, after
 // one row at least: the rest is then set up anew from there.
 inline Edge SetupEdge(PointD upper, PointD lower, int row, int end_row, const RectI& clip) {
-  if (is_far(upper, lower)) return setup_far_edge(upper, lower, row, end_row, clip);
+  if (IsFar(upper, lower)) return SetupFarEdge(upper, lower, row, end_row, clip);
 
   // Stepping from the side's own first row makes its columns independent of the clip rectangle.
-  const int first_row = ceil_to_int(upper.y - 0.5);
+  const int first_row = CeilToInt(upper.y - 0.5);
   const double slope = (lower.x - upper.x) / (lower.y - upper.y);
-  const Fixed x = to_fixed((first_row - (upper.y - 0.5)) * slope + upper.x);
-  const Fixed dx = to_fixed(slope);
+  const Fixed x = ToFixed((first_row - (upper.y - 0.5)) * slope + upper.x);
+  const Fixed dx = ToFixed(slope);
   return {x + Fixed(row - first_row) * dx, dx, end_row};
 }

@@ -8,7 +8,7 @@
 #include "include/rasterizer_types/geometry.h"
 
 // Nearer than this, stepping in fixed point strays by less than a five-hundredth of a pixel.
-inline bool is_far(PointD p, PointD q) {
+inline bool IsFar(PointD p, PointD q) {
   return std::abs(p.x) + std::abs(p.y) + std::abs(q.x) + std::abs(q.y) > 0x1p24;
 }
 

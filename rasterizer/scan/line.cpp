@@ -77,22 +77,22 @@ void walk_columns(PointD p, PointD q, bool draw_start, bool draw_end, Plot plot)
   }
   const PointD delta = q - p;
   const int step_x = std::signbit(delta.x) ? -1 : 1, step_y = std::signbit(delta.y) ? -1 : 1;
-  const Fixed dy = to_fixed(delta.y / delta.x * step_x);
+  const Fixed dy = ToFixed(delta.y / delta.x * step_x);
   const double to_centre = float(int64_t(dy)) * step_x * (first.x + 0.5 - p.x);
-  Fixed y = floor_to_int64(to_centre + 0.5) + int64_t(p.y * 0x1p32);
+  Fixed y = FloorToInt64(to_centre + 0.5) + int64_t(p.y * 0x1p32);
 
   // At the centre of an end's column the line may be in the next row, which then gets the pixel.
-  const bool starts_in_next_row = whole_part(y) == first.y + step_y;
-  const int row = starts_in_next_row ? whole_part(y) : first.y;
+  const bool starts_in_next_row = WholePart(y) == first.y + step_y;
+  const int row = starts_in_next_row ? WholePart(y) : first.y;
   if (starts_in_next_row || draw_start) plot(first.x, row);
 
   // Once in its last row it stays there, whatever rounding says.
   const bool level = row == last.y;
   for (int x = first.x + step_x; x != last.x; x += step_x) {
-    plot(x, level ? row : whole_part(y += dy));
+    plot(x, level ? row : WholePart(y += dy));
   }
 
-  const bool ends_in_row_before = whole_part(y + dy) == last.y - step_y;
+  const bool ends_in_row_before = WholePart(y + dy) == last.y - step_y;
   if (ends_in_row_before || draw_end) plot(last.x, ends_in_row_before ? last.y - step_y : last.y);
 }
 
@@ -105,7 +105,7 @@ class Trail {
   void plot(PixelPoint pixel) {
     lead_to(pixel);
     if (!first_) first_ = pixel;
-    batch_.push(last_ = pixel);
+    batch_.Push(last_ = pixel);
   }
 
   void pass_joint(PointD joint, const RectI& clip) {
@@ -124,7 +124,7 @@ class Trail {
   void lead_to(PixelPoint next) {
     if (!joint_) return;
     if (std::abs(next.x - last_.x) > 1 || std::abs(next.y - last_.y) > 1)
-      batch_.push(last_ = *joint_);
+      batch_.Push(last_ = *joint_);
     joint_.reset();
   }
 
@@ -164,8 +164,8 @@ class Pen {
   // An end is joined if another segment goes on from it.
   void draw(PointD from, bool start_joined, PointD to, bool end_joined) {
     PointD ends[] = {transform_(from), transform_(to)};
-    if (target_.clip.empty() || !is_number(ends[0]) || !is_number(ends[1])) return;
-    if (is_far(ends[0], ends[1]) && !bring_near(ends[0], ends[1])) return;
+    if (target_.clip.empty() || !IsNumber(ends[0]) || !IsNumber(ends[1])) return;
+    if (IsFar(ends[0], ends[1]) && !bring_near(ends[0], ends[1])) return;
 
     const bool cap_start = start_joined || style_.cap_ends, cap_end = end_joined || style_.cap_ends;
     if (style_.wide || target_.sub_scanlines > 1) {

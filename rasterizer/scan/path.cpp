@@ -90,13 +90,13 @@ void PathFiller::add_figure(const RectI& clip, const Affine& to_device, const Po
 }
 
 void PathFiller::add_side(const RectI& clip, PointD from, PointD to) {
-  all_numbers_ &= is_number(from) && is_number(to);
+  all_numbers_ &= IsNumber(from) && IsNumber(to);
   if (!all_numbers_) return;
   const int winding = to.y > from.y ? 1 : -1;
   if (winding < 0) std::swap(from, to);
 
-  const int end_row = row_at(to.y, clip);
-  for (int row = row_at(from.y, clip); row < end_row; row = waiting_.back().edge.end_row) {
+  const int end_row = RowAt(to.y, clip);
+  for (int row = RowAt(from.y, clip); row < end_row; row = waiting_.back().edge.end_row) {
     waiting_.push_back({{SetupEdge(from, to, row, end_row, clip), winding, 0}, row, no_edge});
     first_row_ = std::min(first_row_, row);
     end_row_ = std::max(end_row_, end_row);
@@ -170,7 +170,7 @@ void PathFiller::scan(const ScanTarget& target, int rule_mask) {
     const auto ends = [=](const PathEdge& edge) { return edge.end_row == row + 1; };
     bool some_end = false;
     for (PathEdge* edge = active; edge != active_end; ++edge) {
-      edge->column = std::min(std::max(edge->step(offset), clip.x0), clip.x1);
+      edge->column = std::min(std::max(edge->Step(offset), clip.x0), clip.x1);
       some_end |= ends(*edge);
     }
 
@@ -178,7 +178,7 @@ void PathFiller::scan(const ScanTarget& target, int rule_mask) {
     const auto cross = [&](int column, int change) {
       const bool was_inside = winding & rule_mask;
       winding += change;
-      batch.push({span_start, column, row}, was_inside & !(winding & rule_mask));
+      batch.Push({span_start, column, row}, was_inside & !(winding & rule_mask));
       span_start = was_inside ? span_start : column;
     };
     if (active_end - active <= few_edges) {

@@ -14,9 +14,9 @@
 // Gets a shape's spans from the top row down and from left to right, those of one pixel row in one
 // call, and all records before the drawing function returns.
 struct RecordSink {
-  virtual void draw_spans(const Span* spans, int count) = 0;
-  virtual void draw_rect(const RectI& pixels) = 0;  // In place of the spans of whole pixels.
-  virtual void draw_points(const PixelPoint* points, int count) = 0;
+  virtual void DrawSpans(const Span* spans, int count) = 0;
+  virtual void DrawRect(const RectI& pixels) = 0;  // In place of the spans of whole pixels.
+  virtual void DrawPoints(const PixelPoint* points, int count) = 0;
 
  protected:
   ~RecordSink() = default;
@@ -30,7 +30,7 @@ struct ScanTarget {
 };
 
 // The user's transform, and then from pixel rows to sample rows.
-constexpr Affine device_transform(const Affine& user, int sub_scanlines) {
+constexpr Affine DeviceTransform(const Affine& user, int sub_scanlines) {
   const double n = sub_scanlines;
   return {user.a, user.b, user.c, user.d * n, user.e * n, user.f * n};
 }

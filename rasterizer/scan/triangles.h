@@ -7,7 +7,7 @@ enum class Topology { List, Strip, Fan };
 
 // Calls f(i, j, k) with the vertex indexes of each triangle. Vertices left over are ignored.
 template <class F>
-void for_each_triangle(Topology topology, uint32_t count, F f) {
+void ForEachTriangle(Topology topology, uint32_t count, F f) {
   const bool fan = topology == Topology::Fan;
   const uint32_t step = topology == Topology::List ? 3 : 1;
   for (uint64_t newest = 2; newest < count; newest += step) {

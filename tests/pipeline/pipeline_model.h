@@ -70,7 +70,9 @@ class LiveCanvas {
       samples = samples_from(canvas.layout, {canvas.width, height}, n, row);
     } else {
       bitmap_image_array image;
-      image.assign(row(0), canvas.width, height, intptr_t(row(height - 1)) - intptr_t(row(0)));
+      const ptrdiff_t stride =
+          height > 1 ? intptr_t(row(1)) - intptr_t(row(0)) : canvas.pixels[0].size();
+      image.assign(row(0), canvas.width, height, stride);
       samples.show(image, canvas.layout.pixel_size());
     }
   }

@@ -122,7 +122,7 @@ TEST(ScanConvex, RectanglesFollowTheTransform) {
     const Affine user{cos(angle), -sin(angle), 9, scale * sin(angle), scale * cos(angle), 20};
     const PointD p = random.point(), q = random.point();
     Canvas canvas = random.canvas();
-    FillRectangle(canvas.target(), device_transform(user, canvas.n), {p.x, p.y, q.x, q.y});
+    FillRectangle(canvas.target(), DeviceTransform(user, canvas.n), {p.x, p.y, q.x, q.y});
     ASSERT_TRUE(canvas.shows(inside_of({transformed(user, {p, {q.x, p.y}, q, {p.x, q.y}})}))) << i;
   }
   Canvas canvas(2);
@@ -156,7 +156,7 @@ TEST(ScanTriangles, Topologies) {
   using Triangles = std::vector<std::array<uint32_t, 3>>;
   const auto triangles = [](Topology topology, uint32_t count) {
     Triangles all;
-    for_each_triangle(topology, count, [&](auto... index) { all.push_back({index...}); });
+    ForEachTriangle(topology, count, [&](auto... index) { all.push_back({index...}); });
     return all;
   };
   EXPECT_EQ(triangles(Topology::List, 8), (Triangles{{0, 1, 2}, {3, 4, 5}}));

@@ -49,11 +49,11 @@ TEST_F(ScanPath, DrawsTheSamplesInsideByEitherRule) {
 
 TEST_F(ScanPath, RowsMayBeWiderThanAWordOfMarks) {
   struct : RecordSink {
-    void draw_spans(const Span* spans, int count) override {
+    void DrawSpans(const Span* spans, int count) override {
       for (int i = 0; i < count; ++i) ends.insert(ends.end(), {spans[i].x0, spans[i].x1});
     }
-    void draw_rect(const RectI&) override {}
-    void draw_points(const PixelPoint*, int) override {}
+    void DrawRect(const RectI&) override {}
+    void DrawPoints(const PixelPoint*, int) override {}
     std::vector<int> ends;
   } sink;
   Corvane::LinearPath path;

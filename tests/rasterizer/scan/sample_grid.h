@@ -38,7 +38,7 @@ class Canvas final : RecordSink {
   }
 
   ScanTarget target() { return {clip_, n, offsets_.data(), *this}; }
-  Affine to_device() const { return device_transform({}, n); }
+  Affine to_device() const { return DeviceTransform({}, n); }
   int at(int x, int row) const { return counts[row * image_size + x]; }
 
   // The top left corner: a dot for a sample never drawn, else how often it was.
@@ -77,7 +77,7 @@ class Canvas final : RecordSink {
   bool rows_in_order = true;  // And no pixel row was parted between two calls.
 
  private:
-  void draw_spans(const Span* spans, int count) override {
+  void DrawSpans(const Span* spans, int count) override {
     EXPECT_GT(count, 0);
     rows_in_order &= last_row_ < 0 || spans[0].y / n > last_row_ / n;
     for (int i = 0; i < count; ++i) {
@@ -86,11 +86,11 @@ class Canvas final : RecordSink {
       draw(spans[i]);
     }
   }
-  void draw_rect(const RectI& pixels) override {
+  void DrawRect(const RectI& pixels) override {
     EXPECT_FALSE(pixels.empty());
     for (int y = pixels.y0 * n; y < pixels.y1 * n; ++y) draw({pixels.x0, pixels.x1, y});
   }
-  void draw_points(const PixelPoint* points, int count) override {
+  void DrawPoints(const PixelPoint* points, int count) override {
     EXPECT_EQ(n, 1);
     for (int i = 0; i < count; ++i) draw({points[i].x, points[i].x + 1, points[i].y});
   }
