@@ -6,8 +6,8 @@
 
 namespace {
 
-// Goes up to 15 columns beyond the area, so the change must be right for those too. A byte
-// of 0 must stay so: blank rows are passed over.
+// Goes up to 15 columns beyond the area, so the change must be right for those too. It must also
+// leave a byte of 0 as it is, since blank rows are passed over.
 template <class Change>
 void change_clip_bytes(const Surface& surface, const RectI& area, Change change) {
   for (int y = area.y0; y < area.y1; ++y) {

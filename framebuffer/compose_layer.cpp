@@ -47,7 +47,8 @@ bool FrameBuffer::compose_layer(const RectI& rect, const FrameBuffer& layer, Poi
   // it is read.
   const bool overlap = direct && !intersect_rect(rect, source_rect).empty();
   const bool transformed = !effects_.empty() && (direct || !effects_.has_image_effect());
-  // A blend can work in place, but samples can't be spread under it.
+  // A blend can work exactly in place, but not with anti-aliasing: spreading a pixel or giving its
+  // cell back would change the layer while it is read.
   const bool in_the_way =
       overlap && rect.y0 == corner.y && (rect.x0 != corner.x || (&layer == this && n > 1));
   const bool buffered = transformed || in_the_way;

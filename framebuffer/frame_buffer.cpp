@@ -27,7 +27,8 @@ bool FrameBuffer::set_channel_count(int count, void* pixels) {
 bool FrameBuffer::set_color(Color& color, const void* record) const {
   if (!record) return true;
   if (!accepts_color(layout(), process_colors(), record)) {
-    // The first colour is bare paper in process inks, also where no other such colour is taken.
+    // Setting the colour that stands succeeds: a framebuffer starts with bare paper in process
+    // inks, even one that accepts no process inks.
     const size_t without_padding = 5 * layout().channel_size() + 1;
     return std::memcmp(color.record, record, without_padding) == 0;
   }

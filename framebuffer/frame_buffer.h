@@ -41,14 +41,15 @@ class FrameBuffer {
   bool set_coverage_levels(int count);
   int coverage_level_count() const { return coverage_level_count_; }
 
-  // Any change, above or to the clip levels, comes between these two. The first books what the
-  // pipeline wrote into the planes; the second adds the framebuffer's share to the setup.
+  // The first comes before a change to the settings above or to the clip levels: it books what the
+  // pipeline wrote into the planes. The second comes before the next drawing: it adds the
+  // framebuffer's share to the setup.
   void commit_dirty_box();
   void select_pipeline(PipelineSetup& setup, ClipCombineMode clip_mode, const Color& paint);
   Pipeline& pipeline() { return pipeline_; }
   ClipStack& clip_stack() { return clip_stack_; }
 
-  // Past the pipeline. Rectangles are in pixels, and are cut to the image.
+  // These bypass the pipeline and its tests. Rectangles are in pixels, and are cut to the image.
   void fill_rect(const RectI& rect, const void* record);
   void fill_depth_rect(const RectI& rect, uint16_t depth);
   void clear_depth_dirty();

@@ -27,7 +27,7 @@ constexpr SamplePattern patterns[] = {
     {10, {5, 8, 1, 4, 9, 6, 3, 0, 7, 2}},
 };
 
-// The row after the last is the blank one.
+// With one row more than asked for: the blank one, which all rows show until they are written.
 template <class Value>
 bool make_plane(OwnedImage& plane, int width, int rows, Value blank) {
   if (!plane.alloc(width + plane_row_padding, rows + 1, sizeof blank)) return false;

@@ -16,6 +16,7 @@ constexpr uint16_t farthest_depth = 65535;
 std::optional<PixelLayout> layout_of(const FrameBufferFormat& format);
 
 // Roughly what the samples, depths and clip bytes of such an image take; 0 for a refused format.
+// It leaves out the image of equal samples and the padding of cells, so it errs on the low side.
 // Without anti-aliasing the samples are the host's memory; with it, that memory comes on top.
 uint64_t estimate_memory_size(const FrameBufferFormat& format, uint32_t width, uint32_t height);
 

@@ -27,7 +27,8 @@ PaintRecipe recipe_for(RecordKind records, const PipelineSetup& setup, PixelKind
     recipe.combine = setup.combine_mode;
   recipe.by_coverage = records == RecordKind::CoverageMask;
   recipe.fade = fade_for(setup.op);
-  // Stepping can pick another texel than a pixel's own position would, so it is used just here.
+  // Stepping can pick another texel than a pixel's own position would, so the result depends
+  // on where it is used: for plain RGB8 spans, and nowhere else.
   recipe.stepped = setup.source.steps && records == RecordKind::Spans && kind == PixelKind::RGB8 &&
                    recipe.plain();
   return recipe;
@@ -48,7 +49,8 @@ Brush brush_for(RecordKind records, const PipelineSetup& setup, PixelLayout layo
   Blend blend = blend_for(layout, op);
   if (!blend.row) return brush;
 
-  // Through coverage of none or all, an opaque colour goes over a pixel just as it is copied.
+  // copy has no masked form, but can use source_over's: a bit mask covers all of a pixel or none,
+  // and there an opaque colour gives the same pixels either way.
   if (op == BlendOp::copy && bits && recipe.color && setup.paint_opaque) {
     blend.masked = blend_for(layout, BlendOp::source_over).masked;
   }

@@ -17,10 +17,10 @@ enum class PaintFrom : uint8_t {
 // The second and third stage, as they serve one kind of record.
 struct Brush {
   BlendForm blend;      // Null: no pixel is written.
-  BlendForm borrowing;  // If there is one, it can take the source's lent image instead.
+  BlendForm borrowing;  // May be null. Blends straight from the image that the source lends.
   PaintRecipe recipe;
   PaintFrom from = PaintFrom::Color;
-  bool replaces = false;      // As in a Stroke.
+  bool replaces = false;      // The result doesn't depend on what was there.
   bool bridges_gaps = false;  // It may go over the pixels that a mask doesn't cover.
 };
 

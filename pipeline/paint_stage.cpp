@@ -10,7 +10,7 @@ void fetch(const SourceUnit& unit, uint8_t* samples, const SampleRun& run) {
 }
 
 uint8_t selector_of(const SourceUnit& unit) {
-  // A single ink stays one, whatever number it has.
+  // Too high a number must name no ink, and not be taken for the process inks.
   const uint8_t named = std::min<uint8_t>(unit.format.selector, max_colorants);
   return unit.format.single_colorant() ? named : process_selector;
 }
@@ -63,8 +63,8 @@ void PaintStage::make_stepped(const PipelineSetup& setup, const PaintRecipe& rec
   if (span.x0 < span.x1) make(setup, recipe, span);
 }
 
-// The runs' extent is cut into at most 63 parts, and those that a run touches are painted. So the
-// inside of a ring costs nothing, and neither does sorting.
+// The runs' extent is cut into at most 63 parts, a bit for each, and those that a run touches are
+// painted. So the inside of a ring is left out, and the runs need no sorting.
 void PaintStage::make_for_runs(const PipelineSetup& setup, const PaintRecipe& recipe,
                                SpanRange runs, int y, SpanRange stepped) {
   int x0 = runs.first->x0, x1 = runs.first->x1;

@@ -15,7 +15,7 @@ struct PaintRecipe {
   CombineMode combine = CombineMode::combine_none;
   bool by_coverage = false;
   Fade fade = Fade::AllDown;
-  bool stepped = false;  // Along the spans of a pixel row's first sample row.
+  bool stepped = false;  // The source steps along the spans of each pixel row's first sample row.
 
   // Then the colour, or the source, is all the paint there is.
   bool plain() const { return combine == CombineMode::combine_none && !by_coverage; }
@@ -37,7 +37,7 @@ class PaintStage {
   void make_for_runs(const PipelineSetup& setup, const PaintRecipe& recipe, SpanRange runs, int y,
                      SpanRange stepped);
 
-  // Where these leave the paint.
+  // Where `make` and `make_for_runs` leave the paint.
   PaintMap row() const { return {paint_.data(), layout_.paint_size()}; }
 
  private:

@@ -32,8 +32,8 @@ bool overlap(const LentImage& lent, const bitmap_image_array& image) {
 
 bool Pipeline::attach(const Surface& surface) {
   const size_t row_runs = max_runs(surface.width);
-  // One row fits, and so does a whole glyph. Masks are read a register at a time, also at their
-  // end.
+  // The strip holds one row of any mask, or all rows of a glyph. It starts as zeros, because masks
+  // are read a register at a time, also beyond what has been unpacked.
   const size_t strip_size = size_t(surface.width) + 4096;
   if (!runs_.reserve(row_runs * surface.sub_scanline_count) || !mask_runs_.reserve(row_runs) ||
       !mask_strip_.reserve_zeros(strip_size) || !paint_.attach(surface.layout, surface.width)) {
@@ -80,7 +80,7 @@ void Pipeline::draw_rect(const RectI& pixels) {
     if (!makes_paint(stroke)) return surface_.samples->blend(pixels, stroke);
   }
   const int n = surface_.sub_scanline_count;
-  Span spans[60];  // Whole pixel rows at every level.
+  Span spans[60];  // A multiple of 2, 4, 6 and 10, so that no pixel row is parted.
   for (int y = pixels.y0 * n, end = pixels.y1 * n; y < end;) {
     Span* last = spans;
     while (y < end && last != std::end(spans)) *last++ = {pixels.x0, pixels.x1, y++};
@@ -238,7 +238,7 @@ void Pipeline::walk_mask(const CoverageBlock& mask, const Brush& brush) {
   }
 }
 
-// All samples of some pixels, whose paint is at hand.
+// Tests and blends all samples of some pixels. The stroke's paint must be ready.
 void Pipeline::draw_area(const RectI& area, const TestStage& test, const Stroke& stroke) {
   if (test.passes_all()) return surface_.samples->blend(area, stroke);
   for (int y = area.y0; y < area.y1; ++y) {

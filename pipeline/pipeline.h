@@ -21,8 +21,8 @@ class Pipeline {
   // `select` must follow.
   [[nodiscard]] bool attach(const Surface& surface);
 
-  // The setup's colours stay as they are until the next selection; what its sources show may change
-  // between records. Cheap enough to follow every change of colour, and safe without a surface.
+  // If the setup's colours change, it must be called again before the next record; what its sources
+  // show may change freely. Cheap enough for every change of colour, and safe without a surface.
   void select(const PipelineSetup& setup);
 
   void draw_spans(const Span* spans, int count);
@@ -72,5 +72,5 @@ class Pipeline {
 
   Buffer<Span> runs_;           // What passed the test.
   Buffer<uint8_t> mask_strip_;  // Some rows of either mask, a byte for each column.
-  Buffer<Span> mask_runs_;
+  Buffer<Span> mask_runs_;      // What one row of a mask covers, before the test.
 };

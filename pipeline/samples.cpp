@@ -6,7 +6,7 @@
 
 namespace {
 
-// Up to the end of the last register that `size` reaches into.
+// Copies whole registers, so up to 15 bytes more than `size`.
 void copy_registers(uint8_t* to, const uint8_t* from, int size) {
   for (int at = 0; at < size; at += register_size) store(to + at, load<U8x16>(from + at));
 }
@@ -75,7 +75,7 @@ uint32_t Samples::take_cell(int x, int y) {
   return number;
 }
 
-// What these pixels show is lost: the caller paints them anew.
+// Gives back the cells of these pixels. What they showed is lost: the caller paints them anew.
 void Samples::make_equal(const Span& pixels) {
   for_each_marked(pixels, [&](int x) {
     const uint32_t number = cell_number(x, pixels.y);
@@ -83,7 +83,7 @@ void Samples::make_equal(const Span& pixels) {
     --cells_in_use_;
     marks(pixels.y)[x / 64] &= ~(uint64_t{1} << x % 64);
   });
-  // The next picture then takes its cells in the order of memory again.
+  // With all cells free the list is dropped, so that the next picture takes them in memory order.
   if (cells_in_use_ == 0) cells_touched_ = 0, first_free_ = no_cell;
 }
 
@@ -116,7 +116,8 @@ void Samples::blend(SpanRange runs, const Stroke& stroke) {
     for (const Span& run : runs) blend_image(run, stroke);
     return;
   }
-  // Cells may wait for those of the next rows, but no pixel may come twice meanwhile.
+  // Spread pixels wait, over several rows, until there are enough for a call. None may wait twice,
+  // so they are also blended before a row that doesn't lie further down.
   while (!runs.empty()) {
     const int y = runs.first->y / n_;
     runs.first = blend_pixel_row(runs, y, stroke);
@@ -163,7 +164,8 @@ inline const Span* Samples::blend_pixel_row(SpanRange runs, int y, const Stroke&
   return run;
 }
 
-// The image is blended in one go, cell numbers and all, and these are put back afterwards.
+// For pixels of which all samples are covered. The image's row is blended in one go, which spoils
+// the cell numbers of the spread pixels: these are put back afterwards, and their cells wait.
 inline void Samples::blend_whole_pixels(const Span& pixels, const Stroke& stroke) {
   const auto [x0, x1, y] = pixels;
   if (stroke.replaces) make_equal(pixels);

@@ -35,9 +35,9 @@ struct Stroke {
   BlendContext* context = nullptr;
   PaintMap paint;
   bool replaces = false;           // The result doesn't depend on what was there.
-  const Samples* layer = nullptr;  // If the paint is their image: each sample then takes its own.
+  const Samples* layer = nullptr;  // If `paint` is a layer's image: its spread pixels are here.
 
-  // The layer has one sample for each pixel, or as many as what it is drawn into.
+  // Takes a layer as the paint. It has one sample for each pixel, or as many as the destination.
   void paint_from(const Samples& samples, PointI shift);
 };
 
@@ -46,7 +46,7 @@ class Samples {
   // Takes memory for n samples of each pixel, all zero. A pixel has four bytes at least. After a
   // failure only `attach` may follow.
   [[nodiscard]] bool attach(PointI size, int pixel_size, int n);
-  // One sample for each pixel, in memory that stays somebody else's.
+  // In place of `attach`: uses somebody else's image, with one sample for each pixel.
   void show(const bitmap_image_array& image, int pixel_size);
 
   // These blend into all samples of some pixels; the runs' rows are pixel rows.
@@ -56,7 +56,7 @@ class Samples {
   // and from the left, as a shape's do, are done together.
   void blend(SpanRange runs, const Stroke& stroke);
 
-  // Right for all pixels but the spread ones.
+  // Holds each pixel's colour, but for a spread pixel the number of its cell.
   const bitmap_image_array& image() const { return image_; }
   uint8_t* pixel(int x, int y) const { return image_.row(y) + ptrdiff_t{x} * pixel_size_; }
 
@@ -108,7 +108,7 @@ class Samples {
     }
   }
 
-  // Gives the number of the pixel's cell. No sample changes by it.
+  // Spreads the pixel unless it is spread already, and gives its cell's number. No sample changes.
   uint32_t spread(int x, int y) { return is_spread(x, y) ? cell_number(x, y) : take_cell(x, y); }
   uint32_t take_cell(int x, int y);
   void make_equal(const Span& pixels);
@@ -136,8 +136,8 @@ class Samples {
   uint32_t first_free_ = no_cell;    // A free cell begins with the number of the next one.
   Buffer<uint16_t> sample_of_byte_;  // For each byte of a cell, the bit of its sample.
 
-  // Room for blending. For each column, the samples whose runs begin or end there, and a bit if any
-  // do; reading these leaves them zero again.
+  // Room for blending a pixel row. `toggles_` has for each column the samples whose runs begin or
+  // end there, and `toggled_` a bit for each column where any do. Both are all zero between rows.
   Buffer<uint16_t> toggles_;
   Buffer<uint64_t> toggled_;
   Buffer<Waiting> waiting_;

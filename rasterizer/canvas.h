@@ -69,7 +69,8 @@ class Canvas final : RecordSink {
   }
 
  private:
-  // A source for one shape. The next one is mostly of the same kind, and keeps the pipeline.
+  // A source that takes the place of stage 0's texture for one shape. The next shape's is mostly
+  // equal to it, and then needs no new selection.
   struct StandIn {
     SourceUnit unit;
     bool opaque = false, combines = true;
@@ -98,7 +99,7 @@ class Canvas final : RecordSink {
 
   DrawingState state_;
   FrameBuffer framebuffer_;
-  StandIn stand_in_;  // The last one.
+  StandIn stand_in_;  // The latest; it is in use only while `standing_in_`.
   bool standing_in_ = false, selected_standing_in_ = false;
   const DepthSlope* depth_plane_ = nullptr;
   PipelineSetup setup_;

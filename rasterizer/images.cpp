@@ -128,7 +128,8 @@ bool ImageDrawer::draw_resampled(Canvas& canvas, const Affine& user_transform, c
   Window window;
   if (!open_window(window, image, sampling_rect)) return false;
 
-  // A texture with mip levels is 1 by 1; one that refers to the image counts its pixels.
+  // Coordinates run from 0 to 1 in a texture with mip levels, and count pixels in one that refers
+  // to the image.
   Texture_SW* texture = minifies(user_transform, dst) ? upload_with_mip_levels(window) : nullptr;
   const PointI unit = texture ? sampling_rect.size() : PointI{1, 1};
   if (!texture) texture = refer_to(window, nullptr);

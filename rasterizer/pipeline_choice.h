@@ -4,7 +4,8 @@
 #include "pipeline/pipeline.h"
 #include "rasterizer/drawing_state.h"
 
-// The operation as far as it differs from a plain copy: source_over of opaque paint doesn't.
+// The host's operation, or copy where that does the same: in clip drawing, and for source_over of
+// opaque paint.
 BlendOp EffectiveOp(const DrawingState& state, bool paint_opaque);
 
 // Fills in all but the sources and the framebuffer's share.

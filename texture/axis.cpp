@@ -39,7 +39,7 @@ U64x2 position_in_period(F64x2 periods, uint32_t bias, uint32_t steps) {
   return position_of(U32x4(fraction + rounder * 0x1p-32) - bias, steps);
 }
 
-// As a phase.
+// Half of one of a texel's 2^shift steps, as a phase: 2^32 is a period of so many texels.
 uint32_t half_step(uint32_t texels, int shift) {
   return (((1u << 31) + texels / 2) / texels) >> shift;
 }
@@ -130,14 +130,14 @@ void for_each_four_steps(const Plane& coordinate, double unit, const SampleRun& 
   const uint32_t start = fixed(PlaneRow(coordinate, run.y)(F64x2{double(run.stepped_from)})[0]);
   const uint32_t step = fixed(coordinate.dx), first = start + (run.x - run.stepped_from) * step;
   U32x4 four = {first, first + step, first + 2 * step, first + 3 * step};
-  U32x4 next = four + 4 * step;  // A second sum, since one would wait for itself.
+  U32x4 next = four + 4 * step;  // Two sums, so that no addition waits for the one before.
   for (int i = 0, count = run.count; i < count; i += 8, four += 8 * step, next += 8 * step) {
     visit(i, four);
     visit(i + 4, next);
   }
 }
 
-// Only the upper 21 bits of a stepped phase count.
+// Steps a phase, which wraps around as the texture repeats. Only its upper 21 bits count.
 template <bool filtered>
 void step_repeated(const Axis axis, const SampleRun& run, Taps& taps) {
   const uint32_t size = axis.size, steps = size << axis.shift;

@@ -37,8 +37,8 @@ struct Axis {
   // Unfiltered, a coordinate this little before a texel's edge counts as on it.
   double edge_tolerance = 0;
 
-  // The taps lie inside whatever the numbers are. Only Repeat can be stepped, and Clamp with one
-  // step to a texel.
+  // Fills in the taps of at most batch_size pixels, rounded up to fours. They lie inside the
+  // texture whatever the coordinates are. A stepped run needs Repeat, or Clamp with a shift of 0.
   void Locate(const SampleRun& run, Taps& taps) const;
 
   // Where the columns of every row fall on the centres of successive texels: column 0's texel.

@@ -20,8 +20,8 @@ inline I32x4 Truncate(F64x2 low, F64x2 high) {
 
 inline U32x4 WeightPairs(U32x4 second) { return (full_weight - second) | second << 16; }
 
-// A plane along one row. It is evaluated anew at each column, never stepped, so that a value
-// doesn't depend on where its span began.
+// A plane along one row. It is evaluated anew at each column, so that a value doesn't depend on
+// where its span began. A stepped run takes only its start from here.
 struct PlaneRow {
   PlaneRow(const Plane& plane, int y) : dx(plane.dx), row(y * plane.dy), origin(plane.origin) {}
 

@@ -17,7 +17,8 @@ bool same(const Axis& a, const Axis& b) {
   return fields(a) == fields(b);
 }
 
-// Taps come in fours, and their indices fit the low halves of their lanes.
+// Sets `lowest` and `highest`. Taps come in fours, and their indices fit the 16-bit lanes that SSE2
+// has a minimum and a maximum for.
 void find_extent(ColumnTaps& taps, int count) {
   I16x8 low = load<I16x8>(taps.first), high = low;
   for (int i = 0; i < count; i += 4) {
@@ -32,7 +33,8 @@ void find_extent(ColumnTaps& taps, int count) {
 }  // namespace
 
 const ColumnTaps& KeptTaps::Locate(const Axis& axis, const SampleRun& run) {
-  // An anti-aliased row is stepped but for its ends, which must not push the rest out.
+  // An anti-aliased row is stepped except at its ends. The two kinds of run start at different
+  // entries, so that the ends don't push the rest out.
   const unsigned place = unsigned(run.x) / batch_size + (run.stepped() ? entry_count / 2 : 0);
   Entry& entry = entries_[place % entry_count];
   const bool same_columns = entry.run.x == run.x && entry.run.count == run.count &&

@@ -21,7 +21,7 @@ class KeptTaps {
     SampleRun run{};
     ColumnTaps taps;
   };
-  // Enough for a row of 4096 pixels.
+  // One for each batch of a row of 4096 pixels.
   static constexpr unsigned entry_count = 16;
 
   Entry entries_[entry_count];

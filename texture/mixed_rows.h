@@ -51,7 +51,7 @@ inline void MixByteRowsFirst(const TexelRows& texels, const ColumnTaps& columns,
   const uint16_t down = rows.weights[0] >> 16;
   const U16x8 coarse_down = U16x8{} + uint16_t(down / 8), fine_down = U16x8{} + uint16_t(down % 8);
   const auto mix_two = [&](I16x8* two, U16x8 p, U16x8 q) {
-    // The 64 becomes the half that rounds the result.
+    // Once it is weighted in the second pass, the 64 is the half that rounds the result.
     const U16x8 coarse = (p << 7) + 64 + (q - p) * coarse_down, fine = (q - p) * fine_down;
     two[0] = I16x8(interleave_low(coarse, fine));
     two[1] = I16x8(interleave_high(coarse, fine));

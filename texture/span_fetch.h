@@ -100,7 +100,8 @@ class TexelFetch {
     });
   }
 
-  // A level run stays on the rows that the caller has located for its first pixel.
+  // For a run that is level in the texture: all its pixels read the rows of texels that the caller
+  // has located for the first.
   static void sample_level(const Sampler& sampler, const Taps& rows, uint8_t* out,
                            const SampleRun& run) {
     for_each_batch(run, [&](const SampleRun& batch, ptrdiff_t done) {

@@ -20,7 +20,8 @@ class LayerEffects {
 
   bool empty() const { return steps_.empty(); }
 
-  // Blur, drop shadow and bloom need the whole layer, so `apply`.
+  // Blur, drop shadow and bloom read a pixel's neighbours, so a list with one must go through
+  // `apply`.
   bool has_image_effect() const;
 
   // The part of a layer within `bounds` that decides what becomes of `rect`.

@@ -20,7 +20,7 @@ struct BlendContext {
 // Blends into count > 0 stored pixels, and touches no byte beside them or beside the paint.
 using BlendFn = void (*)(BlendContext& context, void* dst, const void* paint, int count);
 
-// The same for several rows, which are too short to be worth a call each: a glyph's or an icon's.
+// The same for several rows at once: a glyph's or an icon's are too short to be worth a call each.
 struct BlendRows {
   uint8_t* dst;
   const uint8_t* paint;
@@ -53,7 +53,8 @@ struct Blend {
   BlendForm stored{};  // count pixels as the framebuffer stores them, likewise apart.
   BlendForm masked{};  // count bytes of coverage, which scale the context's colour.
 
-  // Paint scaled to nothing leaves no trace, and blending it costs less than going round it.
+  // The blend may also run over a mask's gaps: paint scaled to nothing changes no pixel, and
+  // blending it costs less than going round it.
   bool bridges_gaps = false;
 };
 

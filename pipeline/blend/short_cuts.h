@@ -16,7 +16,7 @@ class PixelBlock {
 
   explicit PixelBlock(const uint8_t* first) : first_(first) {}
 
-  // In both of these the first pixel's last byte mostly decides alone.
+  // This and `clear` look at the first pixel's alpha first, which rules most other blocks out.
   bool opaque() const {
     if (first_[pixel_size - 1] != 255) return false;
     U8x16 all = ~U8x16{};

@@ -34,7 +34,8 @@ class SpanBatch {
   }
 
  private:
-  // Moves the last pixel row, which may not be complete, to the front, and returns its end.
+  // Draws all but the last pixel row, which may not be complete. Moves that to the front, and
+  // returns its new end.
   static Span* hand_over_whole_rows(const ScanTarget& target, Span* first, Span* end) {
     const int top = end[-1].y - end[-1].y % target.sub_scanlines;
     Span* kept = end;

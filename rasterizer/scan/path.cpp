@@ -120,7 +120,7 @@ void PathFiller::prepare_scan(const ScanTarget& target) {
 // These two call cross(column, change of the winding number) from left to right, once for each
 // column that edges cross.
 
-// The edges keep their order from row to row, so there is seldom anything to move.
+// For a few edges. They mostly keep their order from row to row, so there is seldom any to move.
 template <class Cross>
 void PathFiller::cross_by_sorting(PathEdge* first, PathEdge* last, Cross cross) {
   for (PathEdge* edge = first; edge != last; ++edge) {
@@ -134,7 +134,7 @@ void PathFiller::cross_by_sorting(PathEdge* first, PathEdge* last, Cross cross) 
   }
 }
 
-// The same work however many edges begin or pass each other.
+// For many edges. Each marks its column, which costs the same however they are ordered.
 template <class Cross>
 void PathFiller::cross_by_marking(const PathEdge* first, const PathEdge* last, Cross cross) {
   int* const winding_steps = winding_steps_.data();

@@ -111,7 +111,7 @@ struct Packed {
     const auto changed_at = [&](size_t at, int readable) {
       return changed(load_bytes<V>(bytes + at, readable), at, readable);
     };
-    if (__builtin_constant_p(count) && count % pixels == 0) {  // A block: no loop is left of it.
+    if (__builtin_constant_p(count) && count % pixels == 0) {  // A known length: unrolled whole.
 #pragma GCC unroll 4
       for (int at = 0; at < count * pixel_size; at += size)
         store_bytes(bytes + at, size, changed_at(at, size));

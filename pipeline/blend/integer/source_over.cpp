@@ -85,8 +85,8 @@ constexpr auto masked_block_blends(std::integer_sequence<int, sizes...>) {
   return std::array{blend_masked_blocks<colorants, sizes + 1>...};
 }
 
-// Blocks of four registers, and then one of what is left. That is all there is of a glyph, so each
-// such size has a loop of its own.
+// The columns are taken in blocks of four registers, and then what is left as one narrower block.
+// A glyph is often no wider than that, so each such width has a loop of its own.
 template <int colorants>
 void blend_masked_rows(BlendContext& context, const BlendRows& rows) {
   using Group = Packed<U8x16, colorants>;

@@ -4,7 +4,7 @@
 #include "pipeline/blend/blend.h"
 
 // Color_scRGBA16 paint into Color_sRGBA8 pixels: copy to exclusion, and modulate to multiply_atop.
-// Both null for the other operations.
+// All null for the other operations.
 Blend linear_blend_for(BlendOp op);
 
 // Between rows of Color_sRGBA8. Null beyond vivid_light.
