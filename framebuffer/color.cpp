@@ -1,6 +1,5 @@
 #include "framebuffer/color.h"
 
-#include <algorithm>
 #include <array>
 #include <cstring>
 

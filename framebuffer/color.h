@@ -4,7 +4,6 @@
 #include <cstdint>
 
 #include "pipeline/color_record.h"
-#include "pipeline/source_unit.h"
 
 struct Color {
   AnyPixel straight, premultiplied;

@@ -66,9 +66,9 @@ void FrameBuffer::commit_dirty_box() {
 
 void FrameBuffer::select_pipeline(PipelineSetup& setup, ClipCombineMode clip_mode,
                                   const Color& paint) {
-  const bool toggling = setup.depth_mode >= DepthMode::depth_lequal_toggle;
+  const bool toggling = toggles_clip(setup.depth_mode);
   writes_clip_ = toggling || setup.output == PipelineOutput::ClipBits;
-  writes_depth_ = int(setup.depth_mode) % 2;
+  writes_depth_ = writes_depth(setup.depth_mode);
 
   setup.clip = clip_stack_.clip_test(toggling);
   setup.clip_write_op = clip_stack_.clip_write_op(clip_mode);

@@ -1,7 +1,6 @@
 #include "framebuffer/storage.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 
 #include "platform/channel.h"

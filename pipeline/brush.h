@@ -1,11 +1,11 @@
-// The choice of paint and blend. All that depends on the format and the operation is decided here,
-// so that the walkers need know neither.
+// The choice of paint and blend. It is made here, by format and operation, so that the walkers need
+// know neither.
 #pragma once
 
 #include "pipeline/paint_stage.h"
 #include "pipeline/setup.h"
 
-enum class RecordKind { Spans, SlopingSpans, Points, BitMask, CoverageMask };
+enum class RecordKind { None, Spans, SlopingSpans, Points, BitMask, CoverageMask };
 
 // Where a blend takes its paint from.
 enum class PaintFrom : uint8_t {

@@ -1,7 +1,6 @@
 // Scaling, tinting and widening of paint, eight channels at a time.
 #include "pipeline/paint_rows.h"
 
-#include <algorithm>
 #include <array>
 #include <cstring>
 #include <type_traits>

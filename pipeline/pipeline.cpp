@@ -56,7 +56,7 @@ void Pipeline::select(const PipelineSetup& setup) {
   test_ = TestStage(setup, setup.output);
   context_.channel_mask = setup.channel_mask;
   context_.color = setup.paint_premultiplied;
-  brush_serves_.reset();
+  brush_serves_ = RecordKind::None;
 }
 
 inline const Brush& Pipeline::brush_for(RecordKind records) {

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
 #include "pipeline/brush.h"
 #include "pipeline/paint_stage.h"
@@ -67,7 +66,7 @@ class Pipeline {
   PaintStage paint_;
   BlendContext context_;
   Brush brush_;
-  std::optional<RecordKind> brush_serves_;
+  RecordKind brush_serves_ = RecordKind::None;
   RectI dirty_box_;
 
   Buffer<Span> runs_;           // What passed the test.

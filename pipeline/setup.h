@@ -19,6 +19,9 @@ enum class DepthMode : uint8_t {
   depth_lequal_write_toggle,
 };
 
+constexpr bool writes_depth(DepthMode mode) { return int(mode) & 1; }
+constexpr bool toggles_clip(DepthMode mode) { return mode >= DepthMode::depth_lequal_toggle; }
+
 // A sample is inside where ((its clip byte ^ expected_bits) & active_levels) is 0.
 struct ClipTest {
   uint8_t active_levels = 0;  // 0 lets everything pass without a look at the plane.

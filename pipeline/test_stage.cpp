@@ -60,7 +60,7 @@ U8x16 test_depths(const uint16_t* stored, uint16_t* written, int x, Depths& dept
     passed &= U8x16(_mm_packs_epi16(bits(depth_passes<mode>(low, load<U16x8>(stored + x))),
                                     bits(depth_passes<mode>(high, load<U16x8>(stored + x + 8)))));
   }
-  if (int(mode) & 1) {
+  if (writes_depth(mode)) {
     store_where(written + x, _mm_unpacklo_epi8(bits(passed), bits(passed)), low);
     store_where(written + x + 8, _mm_unpackhi_epi8(bits(passed), bits(passed)), high);
   }
@@ -82,7 +82,7 @@ Span* TestStage::test_span(const TestStage& test, const Surface& surface, const 
   const bool reads_clip = test.reads_clip(), writes_clip = test.writes_clip();
   SubScanlineRow& row = surface.rows[span.y];
   uint8_t* const new_clip = writes_clip ? row.clip.write(surface.width) : nullptr;
-  uint16_t* const new_depths = int(mode) & 1 ? row.depth.write(surface.width) : nullptr;
+  uint16_t* const new_depths = writes_depth(mode) ? row.depth.write(surface.width) : nullptr;
   const uint8_t* const clip = row.clip.read();
   const uint16_t* const stored = row.depth.read();
   Depths depths(test.depth_, slope, float(span.x0) + row.sample_position, span.y);
@@ -121,7 +121,7 @@ TestStage::TestStage(const PipelineSetup& setup, PipelineOutput output)
     : depth_(setup.depth_value),
       active_levels_(setup.clip.active_levels),
       expected_bits_(setup.clip.expected_bits) {
-  const bool toggles = setup.depth_mode >= DepthMode::depth_lequal_toggle;
+  const bool toggles = toggles_clip(setup.depth_mode);
   int mode = int(setup.depth_mode) - (toggles ? 2 : 0);
   switch (output) {
     case PipelineOutput::Pixels: flipped_bits_ = toggles ? setup.clip.clip_bit : 0; break;

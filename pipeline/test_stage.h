@@ -13,7 +13,7 @@ class TestStage {
   TestStage() = default;
   TestStage(const PipelineSetup& setup, PipelineOutput output);
 
-  bool writes() const { return writes_depth() || writes_clip(); }
+  bool writes() const { return writes_depth(mode_) || writes_clip(); }
   bool passes_all() const { return mode_ == DepthMode::depth_off && !reads_clip(); }
 
   // Appends the runs that pass, at most max_runs of the span's width, and returns their end.
@@ -31,7 +31,6 @@ class TestStage {
   static TestFn test_clip_alone;
   static TestFn pass_span;
 
-  bool writes_depth() const { return int(mode_) & 1; }
   bool writes_clip() const { return cleared_bits_ | flipped_bits_; }
   bool reads_clip() const { return active_levels_ || writes_clip(); }
 

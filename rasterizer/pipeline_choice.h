@@ -1,7 +1,7 @@
 // From what the host has set to what the pipeline is to do.
 #pragma once
 
-#include "pipeline/pipeline.h"
+#include "pipeline/setup.h"
 #include "rasterizer/drawing_state.h"
 
 // The host's operation, or copy where that does the same: in clip drawing, and for source_over of

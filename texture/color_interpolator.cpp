@@ -4,7 +4,6 @@
 #include <array>
 
 #include "platform/channel.h"
-#include "platform/color_conversion.h"
 #include "texture/double_lanes.h"
 #include "texture/plane.h"
 #include "texture/texel_mix.h"

@@ -1,5 +1,4 @@
 // The texture class of each type of texel, and the functions that choose among them.
-#include <cstring>
 
 #include "texture/mip_reduction.h"
 #include "texture/span_fetch.h"

@@ -4,7 +4,6 @@
 
 #include <cmath>
 
-#include "framebuffer/effects/channel_floats.h"
 #include "framebuffer/effects/pixel_quads.h"
 
 namespace {

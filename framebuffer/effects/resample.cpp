@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <array>
 
-#include "framebuffer/effects/channel_floats.h"
 #include "framebuffer/effects/pixel_quads.h"
 #include "framebuffer/effects/size_checks.h"
 #include "platform/byte_blocks.h"

@@ -1,7 +1,6 @@
 // Four pixels at a time, from memory into one register for each channel, and back.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <cstddef>
 
