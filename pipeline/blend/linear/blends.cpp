@@ -83,9 +83,10 @@ struct MultiplyAtop : Operation {
 
 // Once encoded, the pixel is four bytes like any other.
 void copy_solid(BlendContext& context, void* dst, const void* paint, int count) {
+  static const BlendFn fill = blend_for({PixelKind::RGB8}, BlendOp::copy).solid;
   AnyPixel pixel;
   store(&pixel, g_ConvertColorValue.encode(load<Color_scRGBA16>(paint)));
-  blend_for({PixelKind::RGB8}, BlendOp::copy).solid(context, dst, &pixel, count);
+  fill(context, dst, &pixel, count);
 }
 
 void copy_row(BlendContext&, void* dst, const void* paint, int count) {
