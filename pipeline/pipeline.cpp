@@ -6,7 +6,6 @@
 #include <iterator>
 #include <utility>
 
-#include "platform/enum_range.h"
 #include "platform/lanes.h"
 
 namespace {
@@ -46,9 +45,7 @@ bool Pipeline::attach(const Surface& surface) {
 
 void Pipeline::select(const PipelineSetup& setup) {
   setup_ = setup;
-  if (!setup.stage1_source.source || !is_up_to(setup.combine_mode, CombineMode::combine_tint)) {
-    setup_.combine_mode = CombineMode::combine_none;
-  }
+  if (!setup.stage1_source.source) setup_.combine_mode = CombineMode::combine_none;
   if (surface_.layout.kind != PixelKind::RGB8) {
     setup_.colorize_source = false;
     setup_.coverage_levels = nullptr;

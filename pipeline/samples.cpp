@@ -4,6 +4,8 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/column_marks.h"
+
 namespace {
 
 // Copies whole registers, so up to 15 bytes more than `size`.
@@ -131,17 +133,13 @@ void Samples::blend(SpanRange runs, const Stroke& stroke) {
 inline const Span* Samples::blend_pixel_row(SpanRange runs, int y, const Stroke& stroke) {
   const int top = y * n_, bottom = top + n_;
   uint16_t* const toggles = toggles_.data();
-  uint64_t* const toggled = toggled_.data();
-  unsigned left = runs.first->x0, right = left;
+  ColumnMarks toggled(toggled_.data(), runs.first->x0);
   const Span* run = runs.first;
   do {
     const unsigned x0 = run->x0, x1 = run->x1, sample = 1 << (run->y - top);
     toggles[x0] ^= sample;
     toggles[x1] ^= sample;
-    toggled[x0 / 64] |= uint64_t{1} << x0 % 64;
-    toggled[x1 / 64] |= uint64_t{1} << x1 % 64;
-    left = std::min(left, x0);
-    right = std::max(right, x1);
+    toggled.mark(x0, x1);
     ++run;
   } while (run != runs.last && run->y < bottom &&
            (run->y > run[-1].y || (run->y == run[-1].y && run->x0 >= run[-1].x1)));
@@ -149,18 +147,15 @@ inline const Span* Samples::blend_pixel_row(SpanRange runs, int y, const Stroke&
   const uint32_t all = (1 << n_) - 1;
   uint32_t covered = 0;
   int x = 0;
-  for (unsigned word = left / 64; word <= right / 64; ++word) {
-    for (uint64_t set = std::exchange(toggled[word], 0); set; set &= set - 1) {
-      const int end = int(word * 64 + __builtin_ctzll(set));
-      if (covered == all) {
-        blend_whole_pixels({x, end, y}, stroke);
-      } else if (covered) {
-        for (; x < end; ++x) wait({x, y, spread(x, y), covered});
-      }
-      covered ^= std::exchange(toggles[end], 0);
-      x = end;
+  toggled.drain([&](int end) {
+    if (covered == all) {
+      blend_whole_pixels({x, end, y}, stroke);
+    } else if (covered) {
+      for (; x < end; ++x) wait({x, y, spread(x, y), covered});
     }
-  }
+    covered ^= std::exchange(toggles[end], 0);
+    x = end;
+  });
   return run;
 }
 

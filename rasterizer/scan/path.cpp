@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/column_marks.h"
 #include "platform/memory.h"
 #include "rasterizer/scan/batch.h"
 
@@ -134,25 +135,17 @@ void PathFiller::cross_by_sorting(PathEdge* first, PathEdge* last, Cross cross) 
   }
 }
 
-// For many edges. Each marks its column, which costs the same however they are ordered.
+// For many edges, which would take long to sort.
 template <class Cross>
 void PathFiller::cross_by_marking(const PathEdge* first, const PathEdge* last, Cross cross) {
   int* const winding_steps = winding_steps_.data();
-  uint64_t* const crossed = crossed_.data();
-  unsigned left = first->column, right = left;
+  ColumnMarks crossed(crossed_.data(), first->column);
   for (; first != last; ++first) {
     const unsigned column = first->column;
     winding_steps[column] += first->winding;
-    crossed[column / 64] |= uint64_t{1} << column % 64;
-    left = std::min(left, column);
-    right = std::max(right, column);
+    crossed.mark(column);
   }
-  for (unsigned word = left / 64; word <= right / 64; ++word) {
-    for (uint64_t marks = std::exchange(crossed[word], 0); marks; marks &= marks - 1) {
-      const int column = word * 64 + __builtin_ctzll(marks);
-      cross(column, std::exchange(winding_steps[column], 0));
-    }
-  }
+  crossed.drain([&](int column) { cross(column, std::exchange(winding_steps[column], 0)); });
 }
 
 // A sample is inside where its winding number has a bit of the mask.
