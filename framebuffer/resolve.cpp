@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
+#include "framebuffer/sample_patterns.h"
 #include "platform/color_conversion.h"
 #include "platform/lanes.h"
 
@@ -56,22 +58,22 @@ template <void (*average)(uint8_t* pixel, const uint8_t* samples, int size)>
 
 using Resolver = void(const bitmap_image_array& dst, const Surface& surface, const RectI& rect);
 
-template <int n>
-Resolver* resolver(PixelLayout layout, Average average) {
+// Looks for the surface's pattern from `level` on. Each has loops of its own, with n a constant.
+template <size_t level>
+Resolver* resolver(const Surface& surface, Average average) {
+  constexpr int n = sample_patterns[level].n;
+  if constexpr (level + 1 < std::size(sample_patterns)) {
+    if (surface.sub_scanline_count != n) return resolver<level + 1>(surface, average);
+  }
   if (average == Average::FirstSample) return resolve_rows<first_sample>;
   if (average == Average::Light) return resolve_rows<average_light<n>>;
-  return layout.channel_size() == 1 ? resolve_rows<average_values<U8x16, U16x8, n>>
-                                    : resolve_rows<average_values<U16x8, U32x4, n>>;
+  return surface.layout.channel_size() == 1 ? resolve_rows<average_values<U8x16, U16x8, n>>
+                                            : resolve_rows<average_values<U16x8, U32x4, n>>;
 }
 
 }  // namespace
 
 void resolve_rect(const bitmap_image_array& dst, const Surface& surface, const RectI& rect,
                   Average average) {
-  switch (surface.sub_scanline_count) {
-    case 2: return resolver<2>(surface.layout, average)(dst, surface, rect);
-    case 4: return resolver<4>(surface.layout, average)(dst, surface, rect);
-    case 6: return resolver<6>(surface.layout, average)(dst, surface, rect);
-    case 10: return resolver<10>(surface.layout, average)(dst, surface, rect);
-  }
+  resolver<1>(surface, average)(dst, surface, rect);
 }

@@ -11,7 +11,7 @@ enum class Average {
   FirstSample,
 };
 
-// Gives each pixel of `rect` the average of its 2, 4, 6 or 10 samples. The rectangle is in pixels,
+// Gives each pixel of `rect` the average of its two or more samples. The rectangle is in pixels,
 // inside both and not empty; nothing beside it is touched.
 void resolve_rect(const bitmap_image_array& dst, const Surface& surface, const RectI& rect,
                   Average average);

@@ -3,28 +3,10 @@
 #include <algorithm>
 #include <iterator>
 
+#include "framebuffer/sample_patterns.h"
 #include "platform/channel.h"
 
 namespace {
-
-// A pixel is cut into n rows and n columns, and each row samples the middle of another column.
-struct SamplePattern {
-  int n;
-  uint8_t columns[10];  // Counted from the right.
-
-  // The largest 32-bit fraction below the sample's distance from the pixel's right edge.
-  uint32_t offset(int row) const {
-    return uint32_t(((uint64_t(2 * columns[row] + 1) << 32) - 1) / (2 * n));
-  }
-};
-
-constexpr SamplePattern patterns[] = {
-    {1, {0}},
-    {2, {0, 1}},
-    {4, {1, 3, 0, 2}},
-    {6, {3, 1, 5, 2, 4, 0}},
-    {10, {5, 8, 1, 4, 9, 6, 3, 0, 7, 2}},
-};
 
 // With one row more than asked for: the blank one, which all rows show until they are written.
 template <class Value>
@@ -60,7 +42,7 @@ void add_bare_colorants(void* dst, int new_count, const void* src, int old_count
 }  // namespace
 
 std::optional<PixelLayout> layout_of(const FrameBufferFormat& format) {
-  if (format.anti_aliasing >= std::size(patterns)) return {};
+  if (format.anti_aliasing >= std::size(sample_patterns)) return {};
   if (format.color_model == ColorModel::RGB) {
     if (format.depth_kind == DepthKind::Bits8) return PixelLayout{PixelKind::RGB8};
     if (format.depth_kind == DepthKind::Bits16) return PixelLayout{PixelKind::RGB16};
@@ -78,7 +60,7 @@ uint64_t estimate_memory_size(const FrameBufferFormat& format, uint32_t width, u
   const auto layout = layout_of(format);
   if (!layout) return 0;
   const uint64_t pixel_size = layout->pixel_size();
-  const uint64_t per_pixel = patterns[format.anti_aliasing].n * (pixel_size + 3);
+  const uint64_t per_pixel = sample_patterns[format.anti_aliasing].n * (pixel_size + 3);
   const uint64_t besides = (pixel_size + 1) * width + uint64_t{40} * height;
   const uint64_t pixels = uint64_t{width} * height;
   return pixels > (UINT64_MAX - besides) / per_pixel ? UINT64_MAX : pixels * per_pixel + besides;
@@ -87,7 +69,7 @@ uint64_t estimate_memory_size(const FrameBufferFormat& format, uint32_t width, u
 bool Storage::attach(const FrameBufferFormat& format, PointI size, void* pixels) {
   const auto layout = layout_of(format);
   if (!layout || !pixels || size.x <= 0 || size.y <= 0) return false;
-  const SamplePattern& pattern = patterns[format.anti_aliasing];
+  const SamplePattern& pattern = sample_patterns[format.anti_aliasing];
   const int n = pattern.n, pixel_size = layout->pixel_size();
 
   // Everything after this counts rows, and bytes within a row, in int.

@@ -77,10 +77,11 @@ void Pipeline::draw_rect(const RectI& pixels) {
     if (!makes_paint(stroke)) return surface_.samples->blend(pixels, stroke);
   }
   const int n = surface_.sub_scanline_count;
-  Span spans[60];  // A multiple of 2, 4, 6 and 10, so that no pixel row is parted.
+  Span spans[60];
+  const Span* const full = spans + unsigned(std::size(spans)) / n * n;  // Whole pixel rows only.
   for (int y = pixels.y0 * n, end = pixels.y1 * n; y < end;) {
     Span* last = spans;
-    while (y < end && last != std::end(spans)) *last++ = {pixels.x0, pixels.x1, y++};
+    while (y < end && last != full) *last++ = {pixels.x0, pixels.x1, y++};
     walk_spans({spans, last}, nullptr, brush);
   }
 }
