@@ -40,6 +40,12 @@ DepthSlope depth_slope(const sampling::Plane& z) {
   return slope;
 }
 
+// For a shape with z that has no plane: the constant depth, which may be a group's. With no slope
+// at all its texture would be stepped (brush.cpp), and switching depth on would move texels.
+DepthSlope flat_slope(const DrawingState& state) {
+  return depth_slope({0, 0, double(int32_t(state.current_depth))});
+}
+
 // Nothing for points on one line.
 std::optional<DepthSlope> triangle_slope(const Triangle& points, float z0, float z1, float z2) {
   const sampling::PlaneSolver solver(points.data());
@@ -136,6 +142,7 @@ void FillTexturedTriangles(Canvas& canvas, const Affine& user, Topology topology
                            const QelPointZ* points, const float* uv, uint32_t count) {
   Texture_SW* const texture = canvas.state().stage_textures[canvas.state().active_stage];
   const Affine device = canvas.to_device(user);
+  const DepthSlope flat = flat_slope(canvas.state());
   ForEachTriangle(topology, count, [&](size_t i, size_t j, size_t k) {
     const QelPointZ &p = points[i], &q = points[j], &r = points[k];
     if (texture) {
@@ -147,10 +154,10 @@ void FillTexturedTriangles(Canvas& canvas, const Affine& user, Topology topology
     }
     // Without depth buffering the plane may belong to a group, which needs its constant depth.
     const Triangle triangle = transformed(device, p, q, r);
-    const auto slope = canvas.state().depth_enabled ? triangle_slope(triangle, to_single(p.z),
-                                                                     to_single(q.z), to_single(r.z))
-                                                    : std::nullopt;
-    FillTriangle(canvas.target(slope ? &*slope : nullptr), triangle.data());
+    std::optional<DepthSlope> slope;
+    if (canvas.state().depth_enabled)
+      slope = triangle_slope(triangle, to_single(p.z), to_single(q.z), to_single(r.z));
+    FillTriangle(canvas.target(slope ? &*slope : &flat), triangle.data());
   });
   if (texture)
     canvas.Change([&](DrawingState&) { texture->setup_valid = false; });  // Its own mapping again.
@@ -189,11 +196,9 @@ bool FillConvexPolygon(Canvas& canvas, const Affine& user, const PointD* points,
 bool FillDepthPolygon(Canvas& canvas, const Affine& user, const QelPointZ* points, uint32_t count,
                       Buffer<PointD>& scratch) {
   if (!transform_points(scratch, canvas.to_device(user), points, count)) return false;
-  if (!canvas.state().depth_enabled) {
-    ScanConvexPolygon(canvas.target(), scratch.data(), count);
-  } else if (const auto slope = polygon_slope(scratch.data(), points, count)) {
-    ScanConvexPolygon(canvas.target(&*slope), scratch.data(), count);
-  }
+  const auto slope = canvas.state().depth_enabled ? polygon_slope(scratch.data(), points, count)
+                                                  : flat_slope(canvas.state());
+  if (slope) ScanConvexPolygon(canvas.target(&*slope), scratch.data(), count);
   return true;
 }
 

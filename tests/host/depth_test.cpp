@@ -44,9 +44,16 @@ TEST(Depth, ConstantDepthsHideEachOther) {
     host->FillDepthRect({3, 0, 4, 1}, 0);
     host->EnableDepth();  // Clears all of it, also what lay outside the clip rectangle.
     host->SetClipRect({0, 0, 5, 1});
+    host->SetDepthWrite(false);
+    host.fill(red);  // Nearer, but it leaves no depth behind.
     host->SetDepthValue(65534);
     host.fill(white);
     EXPECT_EQ(host.picture(), "WWWWW");
+
+    host->SetColorWrite(false);
+    host->DisableDepth();
+    host.fill(green);
+    EXPECT_EQ(host.picture(), "GGGGG");
   });
 }
 
@@ -97,7 +104,8 @@ TEST(Depth, TogglingChangesTheClipWhereTheTestPasses) {
   host->SetDepthValue(20);
   host->SetDepthFunc(DepthFunc::LessEqualToggle);
   host.fill({0, 0, 3, 1}, red);
-  host.fill({0, 0, 3, 1}, green);  // That pixel is outside now.
+  host->FillRectangle({0, 0, 3, 1});  // That pixel is outside now, with or without
+  host.fill({0, 0, 3, 1}, green);     // a change of state in between.
   host->DisableDepth();
   host.fill(blue);
   EXPECT_EQ(host.picture(), "BBRB");
@@ -118,6 +126,7 @@ TEST(Groups, PaintEachSampleOnce) {
     host.fill({0, 0, 2, 1}, half_white);
     host.fill({1, 0, 3, 1}, half_white);
     host->FillTexturedTriangleStrip(near, uv, 4);
+    host->FillDepthPolygon(near, 3);
     EXPECT_NE(host.at(0, 0), black);
     EXPECT_EQ(host.at(0, 0), host.at(2, 0));
     EXPECT_EQ(host.at(1, 0), host.at(2, 0));

@@ -29,6 +29,8 @@ TEST(Images, LandWhereTheyShouldAndAreCutToWhatExists) {
       {{0, 0, 6, 2}, {-2, 1, 4, 3}, "..WWR. ......"},
       {{0, 0, 4, 2}, {1, 0, 3, 1}, "GGBB.. GGBB.."},
       {{0, 0, 6, 2}, {-1, 0, 2, 1}, "..RRGG ..RRGG"},
+      {{0, 0, 6, 2}, {0, -1, 3, 1}, "...... RRGGBB"},
+      {{0, 0, 6, 2}, {0, 1, 3, 3}, "WWWWRR ......"},
       {{3, 0, 0, 2}, {0, 0, 3, 2}, "BGR... RWW..."},
       {{0, 0, 6, 2}, {3, 0, 9, 2}, "...... ......"},
   };
@@ -136,6 +138,19 @@ TEST(Images, AMinifiedOneOfOddSizeKeepsItsPlace) {
   host->ScaleTransform(16 / 255.0, 1);
   draw(host, {0, 0, 255, 1}, {0, 0, 255, 1}, {255, 1}, ends);
   EXPECT_EQ(host.picture(), "?..............?");
+}
+
+TEST(Images, EachFilterServesItsOwnScale) {
+  using F = TextureFilter;
+  for (const auto& [minified, magnified] :
+       {std::pair{F::Nearest, F::Bilinear}, {F::Bilinear, F::Nearest}}) {
+    Host host({4, 2});
+    host->SetImageFilters(minified, magnified);
+    draw(host, {0, 0, 4, 1}, {0, 0, 2, 1}, {2, 1}, {red, green});
+    host->SetTransform({0.25, 0, 0.25, 0, 1, 1});
+    draw(host, {0, 0, 8, 1}, {0, 0, 8, 1}, {8, 1}, {red, red, red, red, blue, blue, blue, blue});
+    EXPECT_EQ(host.picture(), magnified == F::Bilinear ? "R??G RB.." : "RRGG R?..");
+  }
 }
 
 TEST(Images, AMinifiedBitmapMayStartWithinAByte) {

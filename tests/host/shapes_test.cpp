@@ -16,8 +16,8 @@ TEST(Shapes, EveryWayToFillASquareGivesTheSamePixels) {
   const QelPointZ list_z[] = {{0, 0}, {1, 0}, {1, 1}, {0, 0}, {1, 1}, {0, 1}},
                   around_z[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
   const float uv[12] = {};
-  const PointD* polygons[] = {around.data()};
-  const uint32_t counts[] = {4};
+  const PointD* polygons[] = {around.data(), around.data()};
+  const uint32_t counts[] = {4, 4};
   Corvane::TriangleList parts;
   parts.AddPart(Corvane::TriangleList::Kind::ConvexPolygon, around);
   PointD scratch[3];
@@ -37,7 +37,11 @@ TEST(Shapes, EveryWayToFillASquareGivesTheSamePixels) {
       [&](Host& h) { h->FillTriangleFan(around.data(), 4); },
       [&](Host& h) { h->FillTriangleList(parts, scratch, sizeof scratch); },
       [&](Host& h) { EXPECT_TRUE(h->FillConvexPolygon(around.data(), 4)); },
-      [&](Host& h) { EXPECT_TRUE(h->FillPolyPolygon(polygons, counts, 1, false)); },
+      [&](Host& h) { EXPECT_TRUE(h->FillPolyPolygon(polygons, counts, 2, true)); },
+      [&](Host& h) {
+        EXPECT_TRUE(h->FillPolyPolygon(polygons, counts, 1, false));
+        h.use(blue), h->FillPolyPolygon(polygons, counts, 2, false);  // These two cancel.
+      },
       [&](Host& h) { EXPECT_TRUE(h->FillLinearPath(linear)); },
       [&](Host& h) { EXPECT_TRUE(h->FillSegmentPath(segments)); },
       [&](Host& h) { EXPECT_TRUE(h->FillDepthPolygon(around_z, 4)); },
@@ -57,6 +61,38 @@ TEST(Shapes, EveryWayToFillASquareGivesTheSamePixels) {
       EXPECT_EQ(host.picture(), "..... .RRR. .RRR. .....") << "way " << &way - ways;
     }
   });
+}
+
+TEST(Shapes, UnderATransformAreThoseOfTheMovedPoints) {
+  using Points = const PointD*;
+  void (*const ways[])(Host&, Points) = {
+      [](Host& h, Points p) { h->DrawLines(p, 2); },
+      [](Host& h, Points p) { h->DrawPolyline(p, 3, true); },
+      [](Host& h, Points p) { h->FillCircle(p[1], 3); },
+      [](Host& h, Points p) { h->SetSnapToPixel(false), h->DrawCircleOutline(p[1], 3, 1); },
+      [](Host& h, Points p) {
+        h->FillShadedTriangles(p, h.records({red, green, blue}).data(), 3);
+      },
+      [](Host& h, Points p) {
+        const QelPointZ flat[] = {{p[0].x, p[0].y}, {p[1].x, p[1].y}, {p[2].x, p[2].y}};
+        h->FillLitTriangles(flat, 3);
+      },
+  };
+  const Affine transform{0.5, -2, 13, 1.5, 0.25, 1};  // Nothing is rounded with these numbers.
+  const PointD points[] = {{1, 1}, {7, 2.5}, {2.25, 6}};
+  const PointD moved[] = {transform(points[0]), transform(points[1]), transform(points[2])};
+  for (int level : {0, 4}) {
+    for (const auto& way : ways) {
+      SCOPED_TRACE(testing::Message() << "level " << level << ", way " << &way - ways);
+      Host under({16, 16}, at_level(rgb8, level)), plain({16, 16}, at_level(rgb8, level));
+      under->SetTransform(transform);
+      way(under, points);
+      way(plain, moved);
+      EXPECT_NE(under.picture().find_first_not_of(". "), std::string::npos);
+      for (Host* host : {&under, &plain}) (*host)->Resolve(nullptr, false);
+      EXPECT_TRUE(under.memory == plain.memory);
+    }
+  }
 }
 
 TEST(Shapes, TransformsStackAndTurn) {
@@ -103,7 +139,7 @@ TEST(Shapes, VertexColorsBlendOnlyWhereTheyAreTranslucent) {
     EXPECT_EQ(host.picture(), "BBBB");
 
     const Rgba faint_red{255, 0, 0, 51};  // Under tint, alpha scales the ground and not the paint.
-    host->SetBlendOp(BlendOp::tint);
+    host->SetBlendFunc(BlendOp::tint);
     host->FillShadedTriangles(points, host.records({faint_red, faint_red, faint_red}).data(), 3);
     EXPECT_EQ(host.at(0, 0),
               (Rgba{255, 0, format.depth_kind == DepthKind::Gamma8 ? 124 : 51, 255}));
@@ -219,6 +255,14 @@ TEST(Masks, AreCutToTheClipRectAndIgnoreTheTransform) {
     EXPECT_TRUE(host->DrawCoverageBitmap({INT_MAX, INT_MAX}, {4, 3}, coverage[0], 5));
     EXPECT_EQ(host.picture(), "WW.W. ..W.. R.R.. .RR..");
   });
+
+  Host tall({2, 700});  // More rows than are unpacked at a time.
+  Bytes last_row_only(700);
+  last_row_only.back() = 255;
+  tall->SetCoverageLevels(3);
+  tall->DrawMonochromeBitmap({0, 0}, {1, 700}, last_row_only.data(), 1);
+  tall->DrawCoverageBitmap({1, 0}, {1, 700}, last_row_only.data(), 1);
+  EXPECT_EQ(tall.picture().find("WW"), 699u * 3);
 }
 
 TEST(Masks, CoverageTakesLevelsAndLinearLight) {

@@ -19,6 +19,8 @@ TEST(Textures, EveryChangeShowsInTheNextDrawing) {
     host->SetTextureWrap(WrapMode::Mirror, WrapMode::Repeat);
     EXPECT_EQ(drawn_on_blue(), "RGGRR");
     host->TranslateTextureTransform(-1, 0);
+    host->SetTextureWrap(WrapMode::Clamp, WrapMode::Repeat);
+    EXPECT_EQ(drawn_on_blue(), "RRGGG");
     host->SetTextureWrap(WrapMode::Border, WrapMode::Repeat);
     EXPECT_EQ(drawn_on_blue(), "BRGBB");
     host->SetTextureBorderColor(host.texels({white}).data());
@@ -83,6 +85,27 @@ TEST(Textures, TrianglesHaveTheirOwnMappingForAsLongAsTheyAreDrawn) {
   });
 }
 
+// Every third pixel has its centre exactly between two texels, where stepping would pick another.
+TEST(Textures, ShapesWithZShowTheSameTexelsWithAndWithoutDepth) {
+  const QelPointZ corners[] = {{0, 0}, {72, 0}, {0, 8}};
+  const float uv[] = {0, 0, 16, 0, 0, 1};
+  const std::string expected = "RRGBRRGBBRRGBRRGBBRRGBRR";
+  using R = Rasterizer;
+  for (auto begin : {&R::EnableDepth, &R::DisableDepth, &R::BeginOverlapFreeGroup}) {
+    Host triangle({24, 1}), polygon({24, 1});
+    for (Host* host : {&triangle, &polygon}) {
+      host->texture({3, 1}, {red, green, blue});
+      (*host->rasterizer.*begin)();
+    }
+    triangle->ResetTextureTransform();
+    triangle->FillTexturedTriangles(corners, uv, 3);
+    EXPECT_EQ(triangle.picture(), expected);
+    polygon->SetTextureTransform({16 / 72.0, 0, 0, 0, 1, 0});
+    polygon->FillDepthPolygon(corners, 3);
+    EXPECT_EQ(polygon.picture(), expected);
+  }
+}
+
 TEST(Textures, StageOneMasksOrTintsThePaint) {
   for_all_formats([](FrameBufferFormat format) {
     Host host({2, 1}, format);
@@ -92,6 +115,7 @@ TEST(Textures, StageOneMasksOrTintsThePaint) {
     EXPECT_TRUE(host->SetTextureCombineMode(CombineMode::combine_modulate));
     host.fill(red);
     EXPECT_EQ(host.picture(), "R.");
+    EXPECT_TRUE(host->BindTexture(nullptr) && host->BindTexture(mask));
     host->SetTextureCombineMode(CombineMode::combine_tint);
     host.fill({255, 0, 255, 255});
     EXPECT_EQ(host.picture(), "W.");
@@ -116,11 +140,13 @@ TEST(Textures, PaintTintedAboveItsAlphaIsBlendedAsItIs) {
 }
 
 TEST(Textures, AColorizedOneIsOnlyAsOpaqueAsTheColor) {
-  Host host({1, 1});
+  Host host({2, 1});
   host.texture({1, 1}, {green});
   host->SetColorizeSource(true);
-  host.fill({255, 0, 0, 128});
-  EXPECT_EQ(host.at(0, 0), (Rgba{128, 0, 0, 255}));
+  host.fill({0, 0, 1, 1}, {255, 0, 0, 128});
+  host->DrawImage({1, 0, 2, 1}, {0, 0, 1, 1}, {1, 1}, host.texels({green}).data(), 4, true,
+                  {Type::ARGB8}, {}, nullptr, 0);
+  for (int x : {0, 1}) EXPECT_EQ(host.at(x, 0), (Rgba{128, 0, 0, 255}));
 }
 
 TEST(Textures, OneColorantInksOnlyThat) {
@@ -133,6 +159,13 @@ TEST(Textures, OneColorantInksOnlyThat) {
   EXPECT_TRUE(host->CopyImageToTexture({}, {0, 0, 1, 1}));
   host->FillRectangle({1, 0, 2, 1});
   EXPECT_EQ(host.memory, (Bytes{0, 0, 0, 0, 99, 255, 0, 0, 0, 0, 99, 255}));
+
+  Host deep({1, 1}, inks16);
+  deep.clear({10, 20, 30, 255});
+  Pixel_AT16 yellow{};
+  EXPECT_TRUE(deep->CreateTexture(false, {1, 1}, {Type::AT16, 2}) &&
+              deep->CopyImageToTexture({}, {0, 0, 1, 1}) && deep->GetTextureImage(&yellow, 0));
+  EXPECT_EQ(yellow.t, (255 - 30) * 257);
 }
 
 TEST(Textures, OneColorantTintsASpotColorInThatColorsInk) {
@@ -194,6 +227,20 @@ TEST(Textures, SettingsAreKeptWithinRange) {
   host->GetTextureFilters(&minified, &magnified);
   EXPECT_EQ(std::pair(minified, magnified),
             std::pair(TextureFilter::Bilinear, TextureFilter::Nearest));
+  EXPECT_TRUE(host->SetTextureFilters(TextureFilter::Nearest, TextureFilter::EdgeSmoothed));
+  host->GetTextureFilters(&minified, &magnified);
+  EXPECT_EQ(std::pair(minified, magnified),
+            std::pair(TextureFilter::Nearest, TextureFilter::EdgeSmoothed));
+
+  const Bytes texels = host.texels({red, green});
+  for (bool mips : {false, true}) {
+    host->CreateTexture(mips, {2, 1}, {Type::ARGB8});
+    EXPECT_TRUE(host->SetTextureMaxLevel(99) && host->GetTextureLevelRange(&low, &high));
+    EXPECT_EQ(high, mips ? 1 : 0);
+    host->CreateTextureFromPixels(mips, {2, 1}, texels.data(), 0, {Type::ARGB8}, {}, nullptr, 0);
+    EXPECT_TRUE(host->GetTextureLevelRange(&low, &high));
+    EXPECT_EQ(high, mips ? 1 : 0);
+  }
 }
 
 }  // namespace
