@@ -113,11 +113,11 @@ TEST(Layers, EffectsRunInOrderOnALayerOfAnySize) {
     EXPECT_EQ(host.picture(), "R.R. WBB.");
 
     host->SetPixelSource(layer.rasterizer.get());
-    host->SetBackgroundColor(host.records({{0, 0, 255, 100}}).data());
+    host->SetBackgroundColor(host.records({{0, 0, 102, 100}}).data());
     for (const auto [dx, dy] : {PointI{-5, 1}, {1, -5}}) {
       set_effects(host, {effect(LayerEffectType::DropShadow, 0, {dx, dy})});
       host->DrawPixelSource({0, 0}, {20 + dx, 10 + dy, 21 + dx, 11 + dy}, BlendOp::copy, 1);
-      EXPECT_EQ(host.at(0, 0), (Rgba{0, 0, 100, 100}));
+      EXPECT_EQ(host.at(0, 0), (Rgba{0, 0, 40, 100}));
     }
   }
 }
