@@ -1,8 +1,9 @@
 // The one header that a host, the program that uses this library, needs: everything that it can ask
 // of a rasterizer. docs/guide.md shows how the operations work together.
 //
-// No exception leaves an operation: what is refused, or finds no memory, answers false or null. A
-// rasterizer is used by one thread at a time.
+// No exception leaves an operation: what is refused, or finds no memory, answers false or null.
+// Some of DrawImage's refusals are also reported on standard error. A rasterizer is used by one
+// thread at a time.
 //
 // A colour is passed straight (not multiplied by its alpha), as a pointer to the type that suits
 // the attached format: Pixel_ARGB8, Pixel_ARGB16, Color_sRGBA8, DeviceNColor8 or DeviceNColor16.
@@ -52,14 +53,18 @@ class Rasterizer {
   // Pixel memory. It stays the host's. Without anti-aliasing every call draws right into it; with
   // it, calls draw into samples that the library keeps, and only Resolve writes the pixels.
 
-  // Roughly the bytes that Attach reserves, beside the host's own image. 0 for a refused format.
+  // In bytes; 0 for a refused format. Without anti-aliasing it includes the host's image: 7 for a
+  // pixel of 8-bit RGB, of which Attach takes 3. With anti-aliasing it is too low even without
+  // the host's: for a large image Attach reserves up to twice as much at level 1, and up to 1.6
+  // times as much at the others.
   virtual uint64_t EstimateMemorySize(const FrameBufferFormat& format, uint32_t width,
                                       uint32_t height) = 0;
   // Resets blending, depth and the bound textures, and makes both colours opaque white. The clip
   // region is then EMPTY, so that nothing is painted: see ResetClipMask.
   virtual bool Attach(void* pixels, PointI size, const FrameBufferFormat& format) = 0;
   // DeviceN only: raises the number of inks, and takes memory with room for them. Without
-  // anti-aliasing the host must have copied the picture there.
+  // anti-aliasing the host must have copied the picture there. With an unchanged count it answers
+  // true and keeps the OLD memory, which the host must then not free.
   virtual bool SetChannelCount(int count, void* pixels) = 0;
   // The attached memory.
   virtual const bitmap_image_array* GetImageArray() = 0;
@@ -104,13 +109,15 @@ class Rasterizer {
   virtual int GetFeatureLevel() = 0;
   virtual bool SupportsFeatureLevel(int level) = 0;
   // Between Begin and End, filled shapes count the samples that pass instead of painting them.
+  // z is ignored: all lie at the depth of SetDepthValue, so a hidden polygon can count in full.
   virtual bool GetPixelCount(uint32_t* count) = 0;
   virtual void BeginPixelCount() = 0;
   virtual void EndPixelCount() = 0;
 
   // Clipping. There is a stack of levels, each with a region, and paint lands only inside the
   // topmost, the current one. Shapes filled in ClipMaskMode make its region. ResetClipMask,
-  // PushClip and PopClip work only in that mode.
+  // PushClip and PopClip work only in that mode. It refuses images, coverage masks and layers, and
+  // ignores z: all shapes lie at the depth of SetDepthValue.
 
   // After Attach, call this with ClipReset::Everything.
   virtual bool ResetClipMask(ClipReset how) = 0;
@@ -161,14 +168,16 @@ class Rasterizer {
   // Colours. Shapes have the foreground colour; circle outlines and drop shadows the background.
 
   // Fills the clip rectangle, whatever the clip levels, depth and blend operation. Begin a DeviceN
-  // page with this: what was never painted is transparent, and that is stored as full ink.
+  // page with this, and a DeviceN layer too, the layer to alpha 0. New samples and zeroed memory
+  // are no ink at alpha 0, which is not transparent: as a layer it wipes the inks off the page.
   virtual void Clear(const void* color) = 0;
   virtual bool SetForegroundColor(const void* color) = 0;
   virtual void GetForegroundColor(void* color) = 0;
   virtual bool SetBackgroundColor(const void* color) = 0;
   virtual void GetBackgroundColor(void* color) = 0;
   // DeviceN only: paint replaces the inks that it names (see DeviceNColor, PixelFormat) and leaves
-  // the others. While it is on, it takes the place of any blend operation.
+  // the others. While it is on, it takes the place of any blend operation but `none`. It doesn't
+  // apply to layers.
   virtual bool SetOverprint(bool on) = 0;
   // The same as SetBlendOp.
   virtual bool SetBlendFunc(enumBlendFunc function) = 0;
@@ -191,14 +200,17 @@ class Rasterizer {
   virtual bool SetImageFilters(TextureFilter minified, TextureFilter magnified) = 0;
   // Draws the part `src` of an image into `dst`, under the transform. `format` is that of its
   // colours. `source_format` is None, or an Index format if the pixels are indices into `palette`.
-  // Shrink with the transform, which below half size uses mip levels: a small `dst` aliases.
+  // Shrink with the transform, which below half size uses mip levels: a small `dst` aliases, unless
+  // the transform mirrors x or y and doesn't turn. The foreground's alpha doesn't fade an image:
+  // draw the image into a layer, and the layer with an opacity.
   virtual bool DrawImage(const RectD& dst, const RectI& src, const PointI& image_size,
                          const void* pixels, int stride, bool premultiplied, PixelFormat format,
                          PixelFormat source_format, const void* palette, int palette_count) = 0;
 
   // Shapes. Counts are of points; `colors` has a colour for each, `uv` two texture coordinates.
-  // A bound texture takes the place of `colors`. With depth enabled, textured triangles and
-  // FillDepthPolygon get depth from z; it is evaluated half a pixel left of each sample.
+  // `colors` is ignored while stage 0 has a texture, which takes its place, and while stage 1 is
+  // the active one. With depth enabled, textured triangles and FillDepthPolygon paint at the depth
+  // of their z; it is evaluated half a pixel left of each sample.
 
   virtual void FillRectangle(const RectD& rect) = 0;
   virtual void FillShadedTriangles(const PointD* points, const void* colors, uint32_t count) = 0;
@@ -251,6 +263,8 @@ class Rasterizer {
   // A shape without uv is one flat colour until its texture has a transform (SetTextureTransform).
 
   virtual bool SetActiveTextureStage(int stage) = 0;
+  // Stage 1 does nothing until this is set, which needs its texture bound. It never alters thin
+  // lines, masks, DrawImage or layers.
   virtual bool SetTextureCombineMode(CombineMode mode) = 0;
   // The ramp's 2 to 2048 texels run from distance *focus to distance 1 from the origin of the
   // texture's space. A null focus gives no texture: point to a 0. For linear, see GradientMode.
@@ -273,6 +287,7 @@ class Rasterizer {
   virtual bool IsTexture(const Texture* texture) = 0;
   // Null unbinds, so that shapes have the foreground colour again.
   virtual bool BindTexture(Texture* texture) = 0;
+  // Both are Bilinear at first.
   virtual bool SetTextureFilters(TextureFilter minified, TextureFilter magnified) = 0;
   virtual bool GetTextureFilters(TextureFilter* minified, TextureFilter* magnified) = 0;
   // These limit the mip levels that are used. Level 0 is the full size.

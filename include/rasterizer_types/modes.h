@@ -63,9 +63,10 @@ enum class LineMode : int32_t { Thin, Wide };
 // EdgeSmoothed, for magnifying only, shows texels as squares with smooth edges.
 enum class TextureFilter : int32_t { Nearest, Bilinear, EdgeSmoothed };
 
-// What lies beyond a texture's edge; Repeat at first.
+// What lies beyond a texture's edge; Repeat at first. It does nothing to a gradient texture.
 enum class WrapMode : int32_t { Repeat, Clamp, Mirror, Border };
 
 // How a gradient measures the distance of (u, v): Rectangular as max(|u|, |v|), Radial as a circle.
-// A linear gradient is Rectangular, with a texture transform that makes v 0 everywhere.
+// Neither is linear: with v = 0, Rectangular mirrors where u is negative. For a linear gradient
+// make the ramp an ordinary texture, one texel high, with WrapMode::Clamp.
 enum class GradientMode : int32_t { None, Rectangular, Radial };

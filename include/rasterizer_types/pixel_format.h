@@ -104,7 +104,8 @@ constexpr int GetSizeOfPixelInBytes(enumPixelFormat type) {
   }
 }
 
-// Every odd number is a DeviceN model; only DeviceNProcess takes colours of four process inks.
+// Every odd number is a DeviceN model. Only DeviceNProcess takes colours and textures of four
+// process inks; DrawImage takes ACMYK images in DeviceN too.
 enum class ColorModel : uint8_t { RGB = 0, DeviceN = 1, DeviceNProcess = 3 };
 
 // Gamma8, for RGB only, stores gamma-encoded bytes and computes in linear light.
